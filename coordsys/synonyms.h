@@ -1,0 +1,42 @@
+// Translation between the library's canonical names and those that other systems use.
+//
+// A naming context ("EPSG", "Oracle") tells whose names are meant. A synonym without a context
+// holds for every system. The context "*" matches the synonyms of all contexts when reading, "!"
+// only those without one.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "coordsys/builtintext.h"
+
+namespace tabrinx {
+
+struct kx_synonym_entry {
+  BuiltinText synonym;
+  BuiltinText canonical;
+  BuiltinText context;
+  int32_t mistake;  // 1: a superseded spelling, understood but never kept or written
+};
+
+// The built-in synonyms of one kind, ordered by synonym and context; empty when it has none.
+std::span<const kx_synonym_entry> kx_synonym_table(uint32_t kind);
+
+// In both translations `buffer` and `spelling` (which may be null) hold KX_NAME_MAX characters,
+// and the result is `name` itself, with `spelling` empty, when there is nothing to translate.
+
+// For readers: returns the canonical name; `spelling` receives the synonym.
+const char* kx_name_from_synonym(uint32_t kind, const char* name, const char* context, char* buffer,
+                                 char* spelling);
+// For writers: returns the name that the context uses; `spelling` receives the same.
+const char* kx_name_to_synonym(uint32_t kind, const char* name, const char* context, char* buffer,
+                               char* spelling);
+
+using kx_synonym_hook = const char* (*)(uint32_t kind, const char* name, const char* context,
+                                        char* buffer, char* spelling);
+
+// Lets the database layer answer in place of the built-in tables; null hands the work back.
+void kx_synonym_set_hooks(kx_synonym_hook fromSynonym, kx_synonym_hook toSynonym);
+
+}  // namespace tabrinx
