@@ -1,0 +1,119 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/automation.h"
+#include "platform/hresult.h"
+#include "storage/indexedtable.h"
+
+namespace tabrinx {
+
+class IFIDSet;
+class IIndex;
+class IIndexes;
+class SqlNodeWhere;
+
+// The indexes of one table: their definitions, their files, and the keys of every row. Owned by
+// the table and used on its thread.
+//
+// The table's share of the write protocol:
+//  - RefreshIndexes after a lock is taken (and after it has refreshed its own header);
+//  - BeginRowChanges before it touches its files for an insert, update, delete or truncation;
+//  - InsertRowKeys, DeleteRowKeys or UpdateRowKeys after the row has been changed;
+//  - FlushIndexes before the write lock is given back.
+// From BeginRowChanges to FlushIndexes every index file carries a mark that all readers refuse. An
+// index that is marked, damaged or missing is "lost": it answers no search, and the next holder of
+// the write lock builds it again from the rows. So no failure of an index costs a row.
+class IndexManager {
+ public:
+  // Reads the definitions that lie beside the row file; opens no index file and writes nothing.
+  IndexManager(IndexedTable* table, std::u16string_view rowFilePath);
+  IndexManager(const IndexManager&) = delete;
+  IndexManager& operator=(const IndexManager&) = delete;
+  // Writes nothing.
+  ~IndexManager();
+
+  // The current definitions. Ask each time: the set is replaced whenever the definitions change.
+  HRESULT GetIndexSet(IIndexes** indexes) const;
+  // False when there is no index but that of the object ids.
+  bool HasIndexes() const;
+  bool IsFieldIndexed(int32_t field) const;
+  // -1 without a spatial index, 1 for the older grid, 2 for the current one.
+  int32_t GetSpatialIndexKind() const;
+
+  // --- Locks -------------------------------------------------------------------------------------
+
+  // Drops all that another process may have changed, and reads the definitions again when their
+  // file, or the table's field set object, is no longer the same.
+  HRESULT RefreshIndexes();
+  // Builds the lost indexes and marks all. Costs nothing after the first call under a lock. After
+  // a failure the rows must not be changed.
+  HRESULT BeginRowChanges();
+  // Writes the changed pages and takes the marks away. An index for which that fails is lost.
+  HRESULT FlushIndexes();
+  // Closes the files; flushes first if the table may still write.
+  HRESULT CloseIndexes();
+
+  // --- Rows --------------------------------------------------------------------------------------
+
+  // After a failure no index holds the row's keys, and the table must take the row back.
+  HRESULT InsertRowKeys(int32_t objectId, const RowKeys& keys);
+  // E_UNEXPECTED in load-only mode. The row stays deleted whatever the answer.
+  HRESULT DeleteRowKeys(int32_t objectId, const RowKeys& keys);
+  // Both sets of keys cover every indexed field, changed or not. After a failure the indexes hold
+  // the old keys, and the table must put the old row back. Load-only mode answers E_UNEXPECTED
+  // when a key that had a value changes.
+  HRESULT UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys, const RowKeys& newKeys);
+  // Empties every index, after all rows are gone.
+  HRESULT TruncateIndexes();
+
+  // --- Searches ----------------------------------------------------------------------------------
+
+  // The rows that can satisfy `where`, or no set when no index helps. Comparisons that an index
+  // answered exactly are marked as resolved.
+  HRESULT SearchAttributeIndexes(SqlNodeWhere* where, IFIDSet** objectIds);
+  // A superset of the rows whose envelopes meet `envelope`. No set, with S_OK or E_FAIL, means that
+  // no index helps and all rows must be tested.
+  HRESULT SearchSpatialIndex(const WKSEnvelope& envelope, IFIDSet** objectIds);
+  HRESULT SearchIndexRange() { return E_NOTIMPL; }
+  // The smallest and largest key of the index over `keyText` (a field name, or LOWER(name));
+  // VT_NULL when it has no keys. E_FAIL when there is no such index or it cannot tell.
+  HRESULT GetMinimumValue(std::u16string_view keyText, VARIANT* value);
+  HRESULT GetMaximumValue(std::u16string_view keyText, VARIANT* value);
+
+  // --- Definitions: all of these need the write lock ---------------------------------------------
+
+  // Gives `index` a free name and the table's own field objects, and fills it from the rows.
+  HRESULT CreateIndex(IIndex* index);
+  // Removes the index that has the name of `index`.
+  HRESULT DeleteIndex(IIndex* index);
+  // While the mode is on, no keys are kept and no search is answered; switching it off builds every
+  // index. Switching it on gives a table with shapes a spatial index if it has none.
+  HRESULT SetLoadOnlyMode(bool on);
+  HRESULT BuildSpatialIndexIfNoGrid();
+
+  // To be called after the table's field set was changed and its header saved.
+  HRESULT OnFieldAdded();
+  HRESULT OnFieldDeleted(std::u16string_view name);
+  // After a field was renamed or, with two equal names, altered.
+  HRESULT RebindFields(std::u16string_view oldName, std::u16string_view newName);
+
+  bool NeedsUpgrade() const;
+  // Builds every index again, in its current kind.
+  HRESULT UpgradeIndexes();
+  // Writes the definition file even for a catalogue so old that it has none.
+  HRESULT RewriteDefinitions();
+
+ private:
+  struct Entry;
+
+  IndexedTable* m_table;
+  std::u16string m_definitionPath;
+  std::vector<Entry> m_entries;
+};
+
+}  // namespace tabrinx
