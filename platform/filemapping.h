@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tabrinx {
+
+// A range of a file, mapped for writing. What is stored through it is in the file at once, without
+// a system call, and outlives the process.
+//
+// Touching bytes beyond the end of the file, or bytes that have no disk space, raises a signal. So
+// only the one writer of a file maps it, after File::Reserve, and unmaps before it lets others in.
+class FileMapping {
+ public:
+  FileMapping() = default;
+  FileMapping(const FileMapping&) = delete;
+  FileMapping& operator=(const FileMapping&) = delete;
+  ~FileMapping() { Unmap(); }
+
+  // Replaces the present mapping. False, with nothing mapped, when the system refuses.
+  bool Map(int descriptor, int64_t offset, int64_t length);
+  // Makes all mapped pages writable in one step, which is faster than a fault for each. False when
+  // one of them would have raised a signal.
+  bool Populate();
+  void Unmap();
+
+  bool Covers(int64_t offset, int64_t length) const {
+    return offset >= m_begin && offset + length <= m_end;
+  }
+  // The address of the file's byte `offset`, which must be covered.
+  uint8_t* At(int64_t offset) const { return m_address + (offset - m_begin); }
+
+ private:
+  uint8_t* m_address = nullptr;
+  int64_t m_begin = 0;
+  int64_t m_end = 0;
+};
+
+}  // namespace tabrinx

@@ -1,0 +1,61 @@
+#pragma once
+
+// Sharing rules for files, which Linux lacks: openers exclude each other as they ask, and an open
+// file is neither deleted, moved nor emptied under its holder. They hold between threads and
+// between processes, and a holder's death frees the file. Engine code uses them through File.
+//
+// Functions that return int give 0 or an errno value. Two of these are our own reading: EBUSY is a
+// conflict with another holder, and ENOTDIR also stands for a missing folder.
+
+#include <cstdint>
+#include <string>
+
+namespace tabrinx {
+
+enum class FileAccess { kRead = 1, kWrite = 2, kReadWrite = 3 };
+
+// What others may do while the file is open.
+enum class FileShare { kNone = 0, kRead = 1, kWrite = 2, kReadWrite = 3 };
+
+// Only kOpenExisting follows a symbolic link at the name.
+enum class FileDisposition {
+  kOpenExisting,
+  kOpenAlways,     // creates a missing file
+  kCreateAlways,   // empties an existing file, unless somebody has it open
+  kCreateNew,      // refuses an existing file
+  kCreatePrivate,  // as kCreateNew, for the owner's eyes only
+};
+
+struct SharedFileHandle {
+  int descriptor = -1;
+  uint64_t inode = 0;
+};
+
+int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
+                   FileDisposition disposition, SharedFileHandle* handle);
+void CloseSharedFile(const SharedFileHandle& handle);
+// Deletes the file as well, if `name` is still its name and nobody else has it open.
+void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string& name);
+
+// Whether `name` leads to the file of `handle`; then `size`, if given, gets the file's size.
+bool IsNameOfFile(const std::string& name, const SharedFileHandle& handle, int64_t* size);
+bool HasOtherOpeners(const SharedFileHandle& handle);
+
+int DeleteSharedFile(const std::string& name);
+int MoveSharedFile(const std::string& from, const std::string& to);
+int ReplaceSharedFile(const std::string& from, const std::string& to);
+
+// Locks on bytes of a file, which need not exist. They belong to one opening of the file and end
+// with it. An exclusive lock needs a descriptor that may write.
+enum class ByteLock { kNone, kShared, kExclusive };
+
+// Offsets from here on are taken by the sharing rules.
+inline constexpr int64_t kFirstSharingByte = int64_t{1} << 62;
+
+// Replaces what this opening holds on the range, without waiting. ENOLCK says that the file system
+// has no such locks.
+int SetByteLock(int descriptor, int64_t offset, int64_t length, ByteLock lock);
+// EBUSY when another opening holds any lock in the range.
+int TestByteLock(int descriptor, int64_t offset, int64_t length);
+
+}  // namespace tabrinx
