@@ -1,0 +1,206 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "platform/automation.h"
+#include "storage/querycontext.h"
+#include "storage/tablecatalog.h"
+#include "storage/tableschema.h"
+#include "system/paths.h"
+
+namespace tabrinx {
+
+class FieldValues;
+class InsertBuffer;
+struct IIndex;
+struct IIndexes;
+
+// The numbers are stored in the catalogue's list of tables.
+enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };
+
+// For each field of the table, its slot in the caller's FieldValues; negative when the field is
+// not wanted. The empty map means all fields, each in the slot of its own position.
+using FieldMap = std::span<const int32_t>;
+
+struct InsertOptions {
+  // Off: the row is stored under the caller's id.
+  bool assignObjectId = true;
+  // The new GlobalID is also written into the caller's values.
+  bool assignGlobalIds = true;
+  // When given, the row waits there until FlushInsertBuffer.
+  InsertBuffer* buffer = nullptr;
+};
+
+// One table, of whatever format: the only way to its fields, rows and indexes.
+//
+//   QueryContext context;
+//   std::unique_ptr<FieldValues> values = table->CreateRowValues(false);
+//   RETURN_IF_FAILED(table->CreateContext(context, {}));
+//   HRESULT result;
+//   while ((result = table->NextRow(context, *values, {})) == S_OK) ...
+//   if (result != kEndOfRows) return result;
+//
+// The catalogue makes and owns the object. What other processes have written is seen, and the files
+// hold still, only under a lock; storage/tablecatalog.h has the rules. One thread at a time.
+class Datafile {
+ public:
+  Datafile(const Datafile&) = delete;
+  Datafile& operator=(const Datafile&) = delete;
+  virtual ~Datafile();
+
+  // --- What every table knows about itself -------------------------------------------------------
+
+  virtual DatafileFormat GetFileFormat() const = 0;
+  TableCatalog* GetCatalog() const { return m_catalog; }
+  const Path& GetPath() const { return m_path; }
+  // The name in the catalogue, under which the table is locked. The files do not carry it.
+  const std::u16string& GetName() const { return m_name; }
+  void SetName(std::u16string_view name) { m_name = name; }
+  const GUID& GetGuid() const { return m_guid; }
+  bool IsTemporary() const { return m_isTemporary; }
+  OpenMode GetOpenMode() const { return m_mode; }
+  bool IsLoadOnlyMode() const { return m_loadOnlyMode; }
+
+  // Without fields before the first Open. Replaced when Refresh finds other fields.
+  const TableSchema& GetSchema() const { return m_schema; }
+  bool HasGeometry() const { return m_schema.shapeField != kNoField; }
+  // The table's own field set, not a copy; E_FAIL before the first Open.
+  HRESULT GetFields(IFields** fields) const;
+  // One slot for each field, marked as made for the present schema. Null before the first Open.
+  std::unique_ptr<FieldValues> CreateRowValues(bool fillDefaults) const;
+
+  // These give E_FAIL for a table without geometry, the ranges S_FALSE without that dimension.
+  HRESULT GetSpatialReference(ISpatialReference** spatialReference) const;
+  virtual HRESULT GetExtent(WKSEnvelope* extent) const;
+  HRESULT GetZRange(double* minimum, double* maximum) const;
+  HRESULT GetMRange(double* minimum, double* maximum) const;
+  virtual HRESULT SetSpatialReference(ISpatialReference* spatialReference) = 0;
+  virtual HRESULT SetExtent(const WKSEnvelope& extent) = 0;
+  virtual HRESULT SetZRange(double minimum, double maximum) = 0;
+  virtual HRESULT SetMRange(double minimum, double maximum) = 0;
+
+  // --- Life cycle --------------------------------------------------------------------------------
+
+  // Makes the files from a copy of `fields` and leaves the table open for writing. The empty
+  // keyword means DEFAULTS. Needs no lock, since nobody else knows the table yet.
+  virtual HRESULT Create(IFields* fields, std::u16string_view keyword) = 0;
+  // On an open table: raises the mode, never lowers it, and refreshes.
+  virtual HRESULT Open(OpenMode mode) = 0;
+  virtual bool IsOpen() const = 0;
+  virtual bool IsWritable() const { return false; }
+  // Reads anew all that another process may have changed.
+  virtual HRESULT Refresh() { return S_OK; }
+  // Ends a run of changes; due before the last write lock is given back. Cheap without changes.
+  virtual HRESULT Flush() = 0;
+  // Says that a field of the table's own field set was altered in place.
+  virtual HRESULT SetFieldSetDirty() = 0;
+  virtual HRESULT SaveHeaderIfDirty() = 0;
+  // The object keeps its schema and can be opened again. A failure leaves an error record.
+  virtual void Close() = 0;
+  // In load-only mode the indexes are not kept up; they are built when it ends.
+  virtual HRESULT SetLoadOnlyMode(bool on, bool* fieldSetWasDirty = nullptr);
+
+  // --- The files as a whole ----------------------------------------------------------------------
+
+  // Closes the table and removes its files, but no lock files. kErrSchemaLockConflict, with nothing
+  // removed, while somebody else has the table open.
+  virtual HRESULT Delete() = 0;
+  // `fileName` is the row file's new name, without a folder.
+  virtual HRESULT Rename(std::u16string_view fileName) = 0;
+  // Copies all files into `folder`, under the base name `newName` unless that is empty.
+  HRESULT Copy(std::u16string_view folder, std::u16string_view newName = {}) const;
+  virtual HRESULT SetGuid(const GUID& guid) = 0;
+  // Drops all rows; object ids start at 1 again.
+  virtual HRESULT Truncate() = 0;
+  virtual HRESULT Upgrade(int32_t /*databaseVersion*/) { return S_OK; }
+
+  // --- Reading rows ------------------------------------------------------------------------------
+
+  virtual int32_t GetRowCount() = 0;
+  // -1 without rows.
+  virtual int32_t GetMinObjectID() = 0;
+  // The highest id that was given out, whether or not its row still exists.
+  virtual int32_t GetMaxObjectID() = 0;
+  virtual bool IsRowDeleted(int32_t objectId) = 0;
+
+  // Makes the cursor. Set the context's where clause, expression columns, spatial predicate and
+  // flags first; later calls may ask only for fields that `fieldMap` asks for.
+  virtual HRESULT CreateContext(QueryContext& context, FieldMap fieldMap) = 0;
+  // The next row that passes the filters, or kEndOfRows. A shape or blob is loaded into the object
+  // that its slot holds, or into a new one. After a failure the walk can go on with the next row.
+  virtual HRESULT NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) = 0;
+  // The row of the context's object id, unfiltered; S_FALSE when there is none.
+  virtual HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) = 0;
+
+  // --- Writing rows ------------------------------------------------------------------------------
+  // A row for which S_OK was answered survives the death of the process; a failure changes nothing.
+
+  // `values` has one slot for each field, in field order. Values are converted to the fields'
+  // types.
+  virtual HRESULT InsertRow(FieldValues& values, int32_t* objectId, InsertOptions options = {}) = 0;
+  virtual HRESULT FlushInsertBuffer(InsertBuffer& /*buffer*/) { return E_NOTIMPL; }
+  // Gives the row of the context's object id the values that are mapped and marked as changed.
+  virtual HRESULT UpdateRow(QueryContext& context, const FieldValues& values,
+                            FieldMap fieldMap) = 0;
+  virtual HRESULT DeleteRow(QueryContext& context) = 0;
+  // The same for every row of the cursor. They go on after a failure and return the first.
+  virtual HRESULT UpdateAllRows(QueryContext& context, const FieldValues& values,
+                                FieldMap fieldMap) = 0;
+  virtual HRESULT DeleteAllRows(QueryContext& context) = 0;
+
+  // --- Indexes -----------------------------------------------------------------------------------
+
+  virtual HRESULT LoadIndexes() = 0;
+  HRESULT GetIndexes(IIndexes** indexes);
+  virtual HRESULT CreateIndex(IIndex* index) = 0;
+  // Removes the index that has the name of `index`.
+  virtual HRESULT DeleteIndex(IIndex* index) = 0;
+  // -1 without a spatial index, 1 for the older grid, 2 for the current one.
+  virtual int32_t GetSpatialIndexKind() { return 2; }
+  // The extreme keys of the field's index; a failure when no index can tell.
+  virtual HRESULT GetMinimumValue(std::u16string_view fieldName, VARIANT* value);
+  virtual HRESULT GetMaximumValue(std::u16string_view fieldName, VARIANT* value);
+
+  // These narrow the context's index result set and rewind it. They leave it alone when no index
+  // helps, and after a failure.
+  virtual HRESULT SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) = 0;
+  virtual HRESULT SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) = 0;
+  virtual HRESULT SearchIndexRange(const VARIANT& from, const VARIANT& to,
+                                   QueryContext& context) = 0;
+  virtual HRESULT CombineObjectIdSets(IFIDSet* objectIds, QueryContext& context) = 0;
+
+ protected:
+  // Without `fileName` the table is temporary: its files lie outside the catalogue's folder.
+  Datafile(TableCatalog* catalog, std::u16string_view name, std::u16string_view fileName);
+
+  TableCatalog* const m_catalog;
+  Path m_path;  // of the row file
+  std::u16string m_name;
+  OpenMode m_mode = OpenMode::kReadOnly;
+  GUID m_guid = GUID_NULL;
+  const bool m_isTemporary;
+  bool m_loadOnlyMode = false;
+  TableSchema m_schema;
+  TableExtent m_extent;
+  // Set by LoadIndexes.
+  InterfacePtr<IIndexes> m_indexes;
+
+ private:
+  HRESULT GetObjectIdBound(std::u16string_view fieldName, int32_t (Datafile::*bound)(),
+                           VARIANT* value);
+};
+
+// Makes the closed object of a table. E_FAIL for a number that is no format.
+HRESULT CreateDatafile(TableCatalog* catalog, std::u16string_view name,
+                       std::u16string_view fileName, DatafileFormat format,
+                       std::unique_ptr<Datafile>* table);
+
+// Removes the row file and then all that is named after it, except lock files. Nothing is removed
+// when the row file cannot be: kErrSchemaLockConflict while somebody has it open, else E_FAIL.
+HRESULT DeleteTableFiles(const Path& rowFile);
+
+}  // namespace tabrinx

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/hresult.h"
+
+namespace tabrinx {
+
+class Datafile;
+struct ISpatialReference;
+
+enum class OpenMode : int32_t { kReadOnly = 0, kReadWrite = 1 };
+
+enum class LockKind : int32_t {
+  kNone = 0,
+  kRead = 1,
+  kWrite = 2,
+  kEdit = 3,
+  kSharedSchema = 4,
+  kExclusiveSchema = 5,
+};
+
+// What a configuration keyword says about the storage of a new table. The initial values are those
+// of the built-in keyword DEFAULTS.
+struct StorageParameters {
+  std::u16string characterFormat = u"UTF8";
+  std::u16string geometryFormat = u"Compressed";
+  std::u16string geometryStorage = u"InLine";
+  std::u16string blobStorage = u"InLine";
+  std::u16string maxFileSize = u"1TB";
+  std::u16string rasterStorage = u"InLine";
+};
+
+// What a table needs of the catalogue that owns it. The catalogue outlives its tables.
+//
+// The catalogue's share of the write protocol, for a table that is open and in its cache:
+//  - after the first read, write, edit or exclusive schema lock is granted, and when a write lock
+//    is granted on top of a read or edit lock, it calls Datafile::Refresh;
+//  - before the last write lock is given back it calls Datafile::Flush, while HoldsLock still
+//    answers true.
+// A table that is asked to write while the write lock is not held takes it for that one call.
+class TableCatalog {
+ public:
+  virtual ~TableCatalog() = default;
+
+  // The folder that holds the tables' files.
+  virtual std::u16string GetPath() const = 0;
+  // The database version, 1 to 5.
+  virtual int32_t GetVersion() const = 0;
+
+  // Hands out the shared object of a table; each success needs one ReleaseDatafile.
+  virtual HRESULT OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) = 0;
+  virtual HRESULT ReleaseDatafile(std::u16string_view name) = 0;
+
+  // Locks nest: each successful SetTableLock needs one FreeTableLock.
+  virtual HRESULT SetTableLock(std::u16string_view name, LockKind kind) = 0;
+  virtual HRESULT FreeTableLock(std::u16string_view name, LockKind kind) = 0;
+  // Whether this catalogue holds a lock of exactly this kind on the table.
+  virtual bool HoldsLock(std::u16string_view name, LockKind kind) const = 0;
+
+  // The storage parameters of a configuration keyword; the empty keyword means DEFAULTS.
+  virtual HRESULT ResolveStorageParameters(std::u16string_view keyword,
+                                           StorageParameters* parameters) = 0;
+  // Enters a spatial reference in the catalogue's list of them, unless it is there already.
+  virtual HRESULT RegisterSpatialReference(ISpatialReference* spatialReference) = 0;
+};
+
+// Gives a table back to the catalogue at the end of a scope. Make it after OpenDatafile succeeded.
+class DatafileHolder {
+ public:
+  DatafileHolder(TableCatalog* catalog, std::u16string_view name)
+      : m_catalog(catalog), m_name(name) {}
+  DatafileHolder(const DatafileHolder&) = delete;
+  DatafileHolder& operator=(const DatafileHolder&) = delete;
+  ~DatafileHolder() { m_catalog->ReleaseDatafile(m_name); }
+
+ private:
+  TableCatalog* m_catalog;
+  std::u16string m_name;
+};
+
+// Holds one count of a table lock from Acquire until Release or the end of the scope.
+class TableLockHolder {
+ public:
+  TableLockHolder(TableCatalog* catalog, std::u16string_view name, LockKind kind)
+      : m_catalog(catalog), m_name(name), m_kind(kind) {}
+  TableLockHolder(const TableLockHolder&) = delete;
+  TableLockHolder& operator=(const TableLockHolder&) = delete;
+  ~TableLockHolder() { Release(); }
+
+  HRESULT Acquire() {
+    if (m_held) return S_OK;
+    const HRESULT result = m_catalog->SetTableLock(m_name, m_kind);
+    m_held = !FAILED(result);
+    return result;
+  }
+
+  // Giving back the last write lock flushes the table, so writers should look at the result.
+  HRESULT Release() {
+    if (!m_held) return S_OK;
+    m_held = false;
+    return m_catalog->FreeTableLock(m_name, m_kind);
+  }
+
+ private:
+  TableCatalog* m_catalog;
+  std::u16string m_name;
+  LockKind m_kind;
+  bool m_held = false;
+};
+
+}  // namespace tabrinx
