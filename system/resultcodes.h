@@ -67,6 +67,11 @@ inline constexpr HRESULT kErrRelationshipNotFound = MakeResult(0x8004260E);
 inline constexpr HRESULT kErrNegativeFid = MakeResult(0x8004022F);
 
 // Without a standard text.
+inline constexpr HRESULT kErrValueNotSet = MakeResult(0x80040202);  // no precision, empty envelope
+inline constexpr HRESULT kErrGeometryTypeMismatch = MakeResult(0x8004020A);
+inline constexpr HRESULT kErrNoDefinition = MakeResult(0x8004020C);
+inline constexpr HRESULT kErrNoMPrecision = MakeResult(0x8004020E);
+inline constexpr HRESULT kErrNoZPrecision = MakeResult(0x8004020F);
 inline constexpr HRESULT kErrSharingViolation = MakeResult(0x80070020);
 
 }  // namespace tabrinx
