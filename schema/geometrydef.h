@@ -51,6 +51,8 @@ class GeometryDef final : public SchemaObject<GeometryDef, IGeometryDefEdit, IGe
   ~GeometryDef() override;
   HRESULT CopyFrom(GeometryDef& source) override;
   HRESULT CompareWith(GeometryDef& other) override;
+  // Like any other reader, copying and comparing leave an error record when there is none.
+  InterfacePtr<ISpatialReference> AskForSpatialReference();
   bool HasLevel(int32_t level) const;
 
   int32_t m_avgNumPoints = 0;

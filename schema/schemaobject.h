@@ -10,6 +10,15 @@
 
 namespace tabrinx {
 
+// The whole of a getter of a text and of a flag.
+HRESULT StoreText(BSTR* out, const String& text);
+inline HRESULT StoreFlag(VARIANT_BOOL* out, bool flag) {
+  return StoreResult(out, ToVariantBool(flag));
+}
+
+// Whether both are null, or IClone::IsEqual calls them equal.
+bool ObjectsAreEqual(const InterfacePtr<IClone>& a, const InterfacePtr<IClone>& b);
+
 // What the schema classes share: copying and comparing among objects of the one class `Derived`,
 // and the dirty flag. They have no stored form of their own; table storage and the XML definitions
 // write them property by property.
@@ -53,7 +62,7 @@ class SchemaObject : public Implements<Main, Others..., IClone, IPersistStream> 
   }
 
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
-    RETURN_IF_FAILED(StoreResult(identical, ToVariantBool(other == this)));
+    RETURN_IF_FAILED(StoreFlag(identical, other == this));
     return Verdict(other == this);
   }
 
@@ -81,15 +90,10 @@ class SchemaObject : public Implements<Main, Others..., IClone, IPersistStream> 
     m_isDirty = true;
     return S_OK;
   }
+  HRESULT WriteFlag(bool& member, VARIANT_BOOL flag) { return Write(member, flag == VARIANT_TRUE); }
 
   bool m_isDirty = false;  // Never cleared.
 };
-
-// The whole of a getter of a text.
-HRESULT StoreText(BSTR* out, const String& text);
-
-// Whether both are null, or IClone::IsEqual calls them equal.
-bool ObjectsAreEqual(const InterfacePtr<IClone>& a, const InterfacePtr<IClone>& b);
 
 // The positions of a FieldSet or an IndexSet, each holding an object or empty.
 template <class Item>
@@ -123,9 +127,15 @@ class Positions {
     return At(position) != nullptr ? m_items[position].CopyTo(item) : E_FAIL;
   }
 
-  void CloneItems(const Positions& source) {
-    m_items.clear();
-    for (Item* item : source) m_items.push_back(CloneObject(item));
+  // Nothing changes when an object cannot be cloned.
+  HRESULT CloneItems(const Positions& source) {
+    std::vector<InterfacePtr<Item>> clones;
+    for (Item* item : source) {
+      clones.push_back(CloneObject(item));
+      if (item != nullptr && clones.back() == nullptr) return E_FAIL;
+    }
+    m_items = std::move(clones);
+    return S_OK;
   }
 
   bool ItemsAreEqual(const Positions& other) const {

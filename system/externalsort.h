@@ -72,7 +72,6 @@ class ExternalSort {
   template <class Step>
   HRESULT RunStep(State expected, Step step);
 
-  SortElement BufferedAt(uint32_t offset) const;
   void SortBuffer();
   HRESULT SpillBuffer();
   HRESULT SpillRecord(const SortElement& record);
