@@ -119,8 +119,9 @@ inline HRESULT VariantClear(VARIANT* value) {
   return S_OK;
 }
 
-// Both replace `*target`, which must hold a value and may be `source` itself; after a failure it
-// is unchanged.
+// These three replace `*target`, which must hold a value and may be `source` itself; after a
+// failure it is unchanged. Moving uses the source up.
+HRESULT VariantMove(VARIANT* target, VARIANT* source);
 HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
 
 // The one value conversion of the library, fixed to US English:
