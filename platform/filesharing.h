@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace tabrinx {
 
@@ -28,8 +29,13 @@ enum class FileDisposition {
 
 struct SharedFileHandle {
   int descriptor = -1;
+  uint64_t device = 0;
   uint64_t inode = 0;
+  bool onNetwork = false;
 };
+
+// The name as the system wants it. One that holds a NUL becomes the empty name, which no file has.
+std::string NativeFileName(std::u16string_view name);
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle);
