@@ -6,6 +6,7 @@
 // A question with a VARIANT_BOOL answers S_OK for true and S_FALSE for false. An unset number is
 // NaN. Texts and objects that come back are the caller's. An object is for one thread at a time.
 // ISpatialReference is a virtual base, so an object converts to it without ambiguity.
+// The operations called Unimplemented or Unsupported have no meaning yet and no effect.
 
 #include <cstdint>
 
@@ -110,6 +111,8 @@ struct ISpatialReference2 : virtual ISpatialReference {
   virtual HRESULT IsXYPrecisionEqual(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
   virtual HRESULT IsMPrecisionEqual(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
   virtual HRESULT IsZPrecisionEqual(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
+  virtual HRESULT UnimplementedOperationA() { return E_NOTIMPL; }
+  virtual HRESULT UnimplementedOperationB() { return E_NOTIMPL; }
 };
 
 // Not answered by the unknown coordinate system.
@@ -118,6 +121,7 @@ struct ISpatialReference3 : virtual ISpatialReference2 {
   // Null is none.
   virtual HRESULT GetVerticalCoordinateSystem(IVerticalCoordinateSystem** vertical) = 0;
   virtual HRESULT SetVerticalCoordinateSystem(IVerticalCoordinateSystem* vertical) = 0;
+  HRESULT UnimplementedOperationC() { return E_NOTIMPL; }
 };
 
 // Asking for this or one of the next interfaces tells the kind of a spatial reference.
@@ -133,6 +137,8 @@ struct IGeographicCoordinateSystem : virtual ISpatialReference {
   TABRINX_INTERFACE(IGeographicCoordinateSystem, ISpatialReference);
   virtual HRESULT GetExtraText(BSTR* text) = 0;
   virtual HRESULT GetAngularUnit(IAngularUnit** unit) = 0;
+  HRESULT UnimplementedOperationD(void** result) { return result ? E_NOTIMPL : E_POINTER; }
+  HRESULT UnimplementedOperationE(void** result) { return result ? E_NOTIMPL : E_POINTER; }
 };
 
 // The one full circle in which longitudes are written. Angles are in the system's unit.
