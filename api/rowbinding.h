@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "schema/fieldset.h"
+#include "schema/fieldvalues.h"
+
+namespace tabrinx {
+
+// The values of a row together with what they mean. A cursor has one for all its rows and shares it
+// with the Rows that it binds, so that these can outlive it. One thread at a time.
+struct RowBuffer {
+  // The value record of a field; null when the position is out of range or has none.
+  ValueRecord* Record(int32_t position) const {
+    if (position < 0 || position >= fields->Count()) return nullptr;
+    const int32_t slot = values->Map()[position];
+    return slot != FieldValues::kNoSlot ? &(*values)[slot] : nullptr;
+  }
+
+  InterfacePtr<FieldSet> fields;
+  std::shared_ptr<FieldValues> values;
+  // The row file of the table that the row belongs to; it stays the same when that is reopened.
+  std::u16string table;
+};
+
+// What a Row holds. Unbinding keeps the buffer, so that a cursor's next row costs no counting.
+class RowBinding {
+ public:
+  // Null while the Row is unbound.
+  const RowBuffer* Buffer() const { return m_bound ? m_buffer.get() : nullptr; }
+
+  void Bind(const std::shared_ptr<const RowBuffer>& buffer) {
+    if (m_buffer != buffer) m_buffer = buffer;
+    m_bound = true;
+  }
+  void Unbind() { m_bound = false; }
+
+ private:
+  std::shared_ptr<const RowBuffer> m_buffer;
+  bool m_bound = false;
+};
+
+inline const RowBuffer* BufferOf(const std::unique_ptr<RowBinding>& binding) {
+  return binding != nullptr ? binding->Buffer() : nullptr;
+}
+
+inline void SetupRow(std::unique_ptr<RowBinding>& binding,
+                     const std::shared_ptr<const RowBuffer>& buffer) {
+  if (binding == nullptr) binding = std::make_unique<RowBinding>();
+  binding->Bind(buffer);
+}
+
+}  // namespace tabrinx
