@@ -20,21 +20,26 @@ struct FreeBlock {
 // Remembers the deleted records of a data file by size, so that their space can be used again.
 // freelist.cc has the layout of its file.
 //
-// The list is only a hint: losing it wastes space and nothing else. So it is kept in memory and
-// open just for one run of changes, and any trouble with its file ends in deleting the file.
-// Owned by a TableSubfile, which uses it under the write lock only.
+// Losing the list wastes space and nothing else, so no trouble with it fails a change of a row: a
+// damaged list offers no more blocks and is deleted. A TableSubfile makes one object for each run
+// of changes, under the write lock; the file is up to date only after Close().
 class FreeList {
  public:
   static constexpr int kCategoryCount = 42;
 
   static Path PathFor(const Path& dataFilePath);
+  // Does away with the list of a data file. Returns a FileError.
+  static int32_t Discard(const Path& dataFilePath);
 
-  // Starts a run of changes. False for a list in a newer format, which must be left alone.
-  bool Open(const Path& dataFilePath, int32_t offsetWidth);
-  // Writes the list. False when a list that is out of date may be left on the disk.
+  // Opens the file if there is one.
+  FreeList(const Path& dataFilePath, int32_t offsetWidth);
+  // False when a list that cannot be trusted is left on the disk.
   bool Close();
-  // Drops the list and its file; the run goes on with an empty one.
-  void Discard();
+
+  // Such a list is left alone.
+  bool IsOfNewerFormat() const { return m_state == State::kNewerFormat; }
+  // For the caller who finds that the data file contradicts the list.
+  void MarkDamaged() { m_state = State::kDamaged; }
 
   // Blocks under 8 bytes are not worth listing and are dropped.
   void AddFreeBlock(FreeBlock block);
@@ -43,36 +48,43 @@ class FreeList {
 
  private:
   static constexpr int32_t kNoPage = -1;
+  static constexpr int32_t kAnySize = INT32_MAX;
+
+  enum class State { kSound, kUnavailable, kNewerFormat, kDamaged };
 
   struct Category {
     int32_t firstPage = kNoPage;
-    int32_t blockCount = 0;
+    uint32_t blockCount = 0;
   };
+
   struct FreePage {
+    void Insert(FreeBlock block);
+    // Removes the smallest block whose size is in the range.
+    std::optional<FreeBlock> Take(int32_t minSize, int32_t maxSize);
+
     int32_t next = kNoPage;
     std::vector<FreeBlock> blocks;  // smallest first
     bool dirty = false;
   };
 
-  bool ReadHeader();
-  bool WriteHeader();
+  void ReadHeader();
+  void WriteHeader();
   FreePage* GetPage(int32_t index);
-  bool WritePages();
-  void Tidy();
-  int32_t TakePage();
-  void ReleasePage(int32_t* link);
-  std::optional<FreeBlock> TakeFromCategory(int category, int32_t size);
-  void Forget();
+  void WritePages();
+  bool PrepareForUse();
+  FreePage* PushPage(int32_t* firstPage);
+  void ReleaseIfEmpty(FreePage* page, int32_t* link);
+  std::optional<FreeBlock> TakeFromCategory(Category& category, int32_t size, int64_t goodFit);
 
+  Path m_dataFilePath;
   File m_file;
-  int32_t m_offsetWidth = 0;
+  int32_t m_offsetWidth;
+  State m_state = State::kSound;
+  bool m_changed = false;
   int32_t m_pageCount = 0;
   int32_t m_freePageHead = kNoPage;
   std::array<Category, kCategoryCount> m_categories;
   std::map<int32_t, FreePage> m_pages;
-  bool m_changed = false;
-  bool m_damaged = false;
-  bool m_outOfDate = false;  // a discarded file could not be deleted
 };
 
 }  // namespace tabrinx

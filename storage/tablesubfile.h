@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -38,13 +39,14 @@ class TableSubfile {
   // Makes the files anew and leaves them open. Temporary ones are private, must not exist yet and
   // are deleted on closing. `offsetWidth` (4 to 7 bytes) bounds the size of the data file.
   bool Create(SubfileMode mode, bool temporary = false, int32_t offsetWidth = kDefaultOffsetWidth);
-  // Is Refresh() when already open in this way, except that counts and lengths are not judged:
-  // without a lock they may be in motion. Without `shareWrites` other writers are shut out.
+  // Needs no lock. Is Refresh() when already open in this way. Without `shareWrites` other writers
+  // are shut out.
   bool Open(SubfileMode mode, bool shareWrites = true);
   // Finishes changes that WriteHeaders() has not; otherwise writes nothing.
   void Close();
-  bool IsOpen() const { return m_records.IsOpen(); }
-  // Forgets all that another process may have changed, reopening files that were replaced.
+  bool IsOpen() const { return m_open; }
+  // Forgets all that another process may have changed, reopening files that were replaced. Within a
+  // run of changes there is no such thing, and nothing happens.
   bool Refresh();
   // Ends a run of changes; costs nothing without one. Does not wait for the disk.
   bool WriteHeaders();
@@ -53,7 +55,7 @@ class TableSubfile {
   // Whether there are changes that WriteHeaders() has still to end.
   bool IsChanging() const { return m_changing; }
   // Whether another object, in this process or another, has the data file open.
-  bool IsOpenElsewhere() const;
+  bool IsOpenElsewhere() const { return m_records.IsOpenElsewhere(); }
 
   // Closes and deletes the files, the data file first: when somebody else has that open, the error
   // is kFileSharingViolation and nothing is deleted. Missing files count as deleted.
@@ -114,13 +116,66 @@ class TableSubfile {
   int32_t GetLastError() const { return m_lastError; }
 
  private:
+  // A live record. The length is that of its data.
+  struct Record {
+    int64_t position = 0;
+    int32_t length = 0;
+  };
+  enum class Probe { kLive, kDeleted, kDamaged, kUnreadable };
+
+  // tablesubfile.cc: the files as a whole, and reading.
+  Path OffsetFilePath() const;
+  bool OpenFiles();
+  bool Load();
+  Probe ProbeRecord(int64_t position, int32_t* length);
+  bool FindRecord(int32_t objectId, Record* record);
+  bool FindTableHeader(Record* record);
+  bool ViewData(Record record, std::span<const uint8_t>* data);
+
+  // tablesubfilerecovery.cc: beginning and ending a run of changes, and what a dead writer left.
+  bool BeginChange();
+  bool MarkAsChanging();
+  bool DeriveHeader();
+  bool Repair();
+  bool UpgradeVersion2();
+
+  // tablesubfilewrite.cc: where records go.
+  FreeList& GetFreeList();
+  bool Fits(int64_t position, size_t dataSize) const;
+  bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
+  std::optional<FreeBlock> FindSpace(int32_t size);
+  bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
+  bool CanOverwrite(Record old, size_t dataSize) const;
+  bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
+  void NoteStored(Record record);
+  void FreeSpace(Record record);
+  void ListFreeSpace(FreeBlock block);
+
+  int64_t EndOf(Record record) const {
+    return record.position + m_header.RecordHeaderLength() + record.length;
+  }
+  bool Fail(int32_t error);
+  bool FailInDataFile();
+  bool FailInOffsetFile() { return Fail(m_offsets.GetLastError()); }
+
   Path m_path;
   SubfileMode m_mode = eReadOnly;
-  FileHeader m_header;
+  FileShare m_share = FileShare::kReadWrite;
+  bool m_temporary = false;
+  int32_t m_lastError = kFileOk;
+
   RecordFile m_records;
   RowOffsetIndex m_offsets;
+  std::optional<FreeList> m_freeList;  // only within a run of changes
+
+  // Always true to the records; the header in the file catches up in WriteHeaders().
+  FileHeader m_header;
+  int64_t m_storedFileSize = 0;
+  bool m_open = false;
+  bool m_loaded = false;  // false after a failure, until a Refresh() succeeds
   bool m_changing = false;
-  int32_t m_lastError = kFileOk;
+  // The files are as a dead writer left them, and m_header was derived from the records.
+  bool m_needsRepair = false;
 };
 
 }  // namespace tabrinx
