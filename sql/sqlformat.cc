@@ -3,13 +3,13 @@
 
 #include "sql/sqlformat.h"
 
-#include <cstdio>
 #include <initializer_list>
 
 #include "platform/numbertext.h"
 #include "platform/oledate.h"
 #include "sql/sqlparser.h"
 #include "sql/sqlstatements.h"
+#include "system/textformat.h"
 
 namespace tabrinx {
 namespace {
@@ -57,7 +57,7 @@ std::u16string JoinWithDots(std::initializer_list<std::u16string_view> parts) {
   return joined;
 }
 
-// Empty for concatenation, whose spelling is the helper's.
+// Concatenation is not here: its spelling is the helper's.
 std::u16string_view OperatorText(SqlOperator opCode) {
   static constexpr std::pair<SqlOperator, std::u16string_view> kTexts[] = {
       {OP_EQ, u" ="},
@@ -142,16 +142,15 @@ bool SqlFormatHelper::FormatDatetime(double date, SqlDatetimeType type, std::u16
   out.clear();
   const std::optional<std::tm> time = ConvertDateToTm(date);
   if (!time) return false;
-  char text[96];
+  const std::u16string clock =
+      FormatText(u"%02d:%02d:%02d", time->tm_hour, time->tm_min, time->tm_sec);
   if (type == SqlDatetimeType::kTime) {
-    std::snprintf(text, sizeof text, "TIME '%02d:%02d:%02d'", time->tm_hour, time->tm_min,
-                  time->tm_sec);
+    out = u"TIME '" + clock + u"'";
   } else {
-    std::snprintf(text, sizeof text, "%s '%04d-%02d-%02d %02d:%02d:%02d'",
-                  type == SqlDatetimeType::kDate ? "DATE" : "TIMESTAMP", time->tm_year + 1900,
-                  time->tm_mon + 1, time->tm_mday, time->tm_hour, time->tm_min, time->tm_sec);
+    out = FormatText(u"%s '%04d-%02d-%02d %s'",
+                     type == SqlDatetimeType::kDate ? u"DATE" : u"TIMESTAMP", time->tm_year + 1900,
+                     time->tm_mon + 1, time->tm_mday, clock);
   }
-  out = FromUtf8(text);
   return true;
 }
 
