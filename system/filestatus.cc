@@ -8,6 +8,8 @@
 #include <iomanip>
 #include <sstream>
 
+#include "platform/filesharing.h"
+
 namespace tabrinx {
 
 FileAccessMode FileStatus::GetAccessMode() {
@@ -57,7 +59,8 @@ String FileStatus::GetTimeText(FileTime which) {
 bool FileStatus::Load() {
   if (m_facts) return true;
   struct statx status;
-  if (statx(AT_FDCWD, ToUtf8(m_path).c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) {
+  if (statx(AT_FDCWD, NativeFileName(m_path).c_str(), 0, STATX_BASIC_STATS | STATX_BTIME,
+            &status) != 0) {
     return false;
   }
   const bool knowsCreation = status.stx_mask & STATX_BTIME;
