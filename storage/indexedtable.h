@@ -10,8 +10,8 @@
 
 namespace tabrinx {
 
-class IFields;
-class ISpatialReference;
+struct IFields;
+struct ISpatialReference;
 
 // The key values of one row, borrowed for the length of a call. They must be the values as a read
 // of the stored row returns them, or the keys of an insert are not those of the later delete.

@@ -1,21 +1,26 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/automation.h"
 #include "platform/hresult.h"
+#include "storage/indexdefinitions.h"
 #include "storage/indexedtable.h"
+#include "system/interfaceptr.h"
 
 namespace tabrinx {
 
-class IFIDSet;
-class IIndex;
-class IIndexes;
+struct IFIDSet;
+struct IIndex;
+struct IIndexes;
+class Index;
+class IndexInfo;
 class SqlNodeWhere;
+struct TableIndex;
 
 // The indexes of one table: their definitions, their files, and the keys of every row. Owned by
 // the table and used on its thread.
@@ -91,8 +96,9 @@ class IndexManager {
   HRESULT CreateIndex(IIndex* index);
   // Removes the index that has the name of `index`.
   HRESULT DeleteIndex(IIndex* index);
-  // While the mode is on, no keys are kept and no search is answered; switching it off builds every
-  // index. Switching it on gives a table with shapes a spatial index if it has none.
+  // While the mode is on, no keys are kept and changed rows leave the indexes lost; switching it
+  // off builds every index. Switching it on gives a table with shapes a spatial index if it has
+  // none.
   HRESULT SetLoadOnlyMode(bool on);
   HRESULT BuildSpatialIndexIfNoGrid();
 
@@ -109,11 +115,62 @@ class IndexManager {
   HRESULT RewriteDefinitions();
 
  private:
-  struct Entry;
+  using Descriptors = std::span<IndexInfo* const>;
+  // What a build does about a shape that is too large for the grid sizes that it was given.
+  enum class Oversize { kRefuse, kChooseNewGrid };
 
-  IndexedTable* m_table;
-  std::u16string m_definitionPath;
-  std::vector<Entry> m_entries;
+  // Definitions (indexmanager.cc).
+  HRESULT ReadDefinitions();
+  HRESULT WriteDefinitions(std::span<const IndexDefinition> definitions, bool force = false);
+  std::vector<IndexDefinition> BoundDefinitions() const;
+  // Makes the indexes anew; definitions that do not fit the table's fields are left out.
+  void Bind(std::span<const IndexDefinition> definitions);
+  HRESULT MakeIndex(const IndexDefinition& definition, TableIndex* made) const;
+  // Brings the members that follow from m_indexes up to date.
+  void OnIndexesChanged();
+  const TableIndex* FindSpatialIndex() const;
+
+  // Builds (indexbuild.cc).
+  HRESULT AddIndex(const IndexDefinition& definition);
+  HRESULT AdoptGridSizes(const Index& index);
+  HRESULT AddMissingSpatialIndex();
+  // Fills the descriptors from the rows. One for which that fails is lost, and has no file.
+  HRESULT BuildIndexKeys(Descriptors descriptors, Oversize oversize = Oversize::kChooseNewGrid);
+  HRESULT FeedRows(Descriptors descriptors);
+  HRESULT RebuildIndex(IndexInfo* descriptor) { return BuildIndexKeys({&descriptor, 1}); }
+  void BuildLostIndexes();
+  bool MayBuild() const { return !m_loadOnly && m_table->MayWrite(); }
+
+  // Rows (indexrowkeys.cc).
+  bool ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newKeys) const;
+
+  // Searches (indexqueries.cc).
+  // Calls `ask`, and once more after a build if the index is lost and may be built.
+  template <class Ask>
+  HRESULT AskIndex(IndexInfo* descriptor, Ask ask, HRESULT* buildResult = nullptr);
+  HRESULT GetEndValue(std::u16string_view keyText, bool highest, VARIANT* value);
+
+  // Changes of the fields (indexschema.cc).
+  HRESULT ReplaceDefinitions(std::span<const IndexDefinition> definitions);
+  HRESULT ReplaceOrBind(std::span<const IndexDefinition> definitions);
+
+  IndexedTable* const m_table;
+  const std::u16string m_definitionPath;
+
+  // The definition file as it was last read or written, and the field set that it was bound to.
+  std::vector<uint8_t> m_storedDefinitions;
+  InterfacePtr<IFields> m_boundFields;
+  // While it is a failure, there may be indexes that this object does not know.
+  HRESULT m_readResult = S_OK;
+
+  std::vector<TableIndex> m_indexes;
+  std::vector<IndexInfo*> m_descriptors;  // those of all indexes, in order
+  std::vector<bool> m_fieldIsIndexed;
+  InterfacePtr<IIndexes> m_indexSet;
+
+  bool m_loadOnly = false;
+  bool m_allFilesMarked = false;
+  bool m_buildFailed = false;  // under this lock
 };
 
 }  // namespace tabrinx

@@ -1,0 +1,44 @@
+#include "storage/oidindexinfo.h"
+
+#include <algorithm>
+
+namespace tabrinx {
+
+HRESULT OIDIndexInfo::Search(SqlNodeWhere& where, IndexAnswer* answer) {
+  for (SqlSubClause* clause : SubClausesOn(where, m_fieldName)) {
+    const auto ranges = IntegerRangesOf(*clause);
+    if (!ranges) continue;
+    const auto objectIds = MakeObject<FIDSet>();
+    for (const IntegerRange range : *ranges) RETURN_IF_FAILED(AddRows(range, objectIds));
+    RETURN_IF_FAILED(answer->Narrow(objectIds));
+    answer->AddSatisfied(clause);
+  }
+  return S_OK;
+}
+
+HRESULT OIDIndexInfo::AddRows(IntegerRange range, FIDSet* objectIds) {
+  int32_t id = std::max(range.low, 1) - 1;
+  while (id < range.high) {
+    const HRESULT found = m_table->FindObjectId(id + 1, &id);
+    RETURN_IF_FAILED(found);
+    if (found != S_OK || id > range.high) break;
+    RETURN_IF_FAILED(objectIds->Add(id));
+  }
+  return S_OK;
+}
+
+HRESULT OIDIndexInfo::GetMinValue(Variant* value) {
+  int32_t id = 0;
+  const HRESULT found = m_table->FindObjectId(1, &id);
+  RETURN_IF_FAILED(found);
+  *value = found == S_OK ? Variant(id) : Variant::Null();
+  return S_OK;
+}
+
+HRESULT OIDIndexInfo::GetMaxValue(Variant* value) {
+  const int32_t id = m_table->TrimToLastObjectId();
+  *value = id > 0 ? Variant(id) : Variant::Null();
+  return S_OK;
+}
+
+}  // namespace tabrinx
