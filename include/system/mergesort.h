@@ -9,6 +9,13 @@
 namespace tabrinx {
 namespace mergesort_detail {
 
+// `condition ? yes : no`, in a form that compilers do not turn into a branch.
+template <class T>
+T Pick(bool condition, const T& yes, const T& no) {
+  const T both[] = {no, yes};
+  return both[condition];
+}
+
 // Merges [left, leftEnd) and [right, rightEnd) into `out`, from both ends at once and without a
 // branch on the comparisons' results: the processor can then work on two comparisons side by side
 // and has none to mispredict. The bounds never depend on what `less` answers.
@@ -18,16 +25,16 @@ void Merge(const T* left, const T* leftEnd, const T* right, const T* rightEnd, T
   while (leftEnd - left > 1 && rightEnd - right > 1) {
     const bool rightFirst = less(*right, *left);
     const bool leftLast = less(rightEnd[-1], leftEnd[-1]);
-    *out++ = *(rightFirst ? right : left);
+    *out++ = Pick(rightFirst, *right, *left);
     right += rightFirst;
     left += !rightFirst;
-    *--outEnd = (leftLast ? leftEnd : rightEnd)[-1];
+    *--outEnd = Pick(leftLast, leftEnd[-1], rightEnd[-1]);
     leftEnd -= leftLast;
     rightEnd -= !leftLast;
   }
   while (left != leftEnd && right != rightEnd) {
     const bool rightFirst = less(*right, *left);
-    *out++ = *(rightFirst ? right : left);
+    *out++ = Pick(rightFirst, *right, *left);
     right += rightFirst;
     left += !rightFirst;
   }
