@@ -21,6 +21,9 @@ class GeometryDef final : public SchemaObject<GeometryDef, IGeometryDefEdit, IGe
   int32_t AvgNumPoints() const { return m_avgNumPoints; }
   // The cell size of each level of the spatial index.
   std::span<const double> GridSizes() const { return m_gridSizes; }
+  void SetGridSizes(std::span<const double> sizes) {
+    Write(m_gridSizes, std::vector(sizes.begin(), sizes.end()));
+  }
   // May be null; no reference is added and no error recorded.
   ISpatialReference* GetSpatialReference() const { return m_spatialReference.Get(); }
 

@@ -7,17 +7,16 @@
 #include <string_view>
 
 #include "platform/automation.h"
+#include "schema/fieldvalues.h"
 #include "storage/querycontext.h"
 #include "storage/tablecatalog.h"
 #include "storage/tableschema.h"
 #include "system/paths.h"
+#include "system/shapelayout.h"
 
 namespace tabrinx {
 
-class FieldValues;
 class InsertBuffer;
-struct IIndex;
-struct IIndexes;
 
 // The numbers are stored in the catalogue's list of tables.
 enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };
@@ -137,7 +136,7 @@ class Datafile {
   virtual HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) = 0;
 
   // --- Writing rows ------------------------------------------------------------------------------
-  // A row for which S_OK was answered survives the death of the process; a failure changes nothing.
+  // A row for which S_OK was answered survives the death of the process; a failure changes no row.
 
   // `values` has one slot for each field, in field order. Values are converted to the fields'
   // types.
@@ -185,7 +184,8 @@ class Datafile {
   const bool m_isTemporary;
   bool m_loadOnlyMode = false;
   TableSchema m_schema;
-  TableExtent m_extent;
+  // Covers all shapes that the table has held since it was last truncated.
+  ShapeExtent m_extent;
   // Set by LoadIndexes.
   InterfacePtr<IIndexes> m_indexes;
 

@@ -5,15 +5,12 @@
 #include <string>
 #include <vector>
 
-#include "system/interfaceptr.h"
+#include "schema/interfaces.h"
+#include "system/geometry.h"
 #include "system/wksenvelope.h"
 
 namespace tabrinx {
 
-struct IFIDSet;
-struct IGeometry;
-struct IRelationalOperator;
-struct ISpatialReference;
 class SqlNodeWhere;
 class SqlStatement;
 
@@ -53,9 +50,6 @@ enum qarvSpatialRel : int32_t {
 
 // The spatial filter of a query. While it is active, rows without a shape never pass.
 struct SpatialPredicate {
-  SpatialPredicate();
-  ~SpatialPredicate();
-
   // Lets the rows pass whose envelopes meet `envelope`, and makes no exact test.
   void SetEnvelopeFilter(const WKSEnvelope& envelope);
 
@@ -113,6 +107,8 @@ class QueryContext {
   // The stored shape is read even when the field map does not ask for it (GetShapeEnvelope).
   bool m_shapeRequired = false;
 
+  // When this is a SELECT with expressions, but without aggregates and "*", NextRow stores the
+  // value of each expression in the slot of its position in the select list.
   SqlStatement* m_statement = nullptr;
   // Set beside m_statement by a builder that leaves the statement to the context.
   std::unique_ptr<SqlStatement> m_ownedStatement;

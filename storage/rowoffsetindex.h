@@ -48,6 +48,8 @@ class RowOffsetIndex {
   bool HasEntry(int32_t objectId) { return !IsRowDeleted(objectId) || IsReserved(objectId); }
   // The lowest id above `after` that has a row, or 0 at the end. Leaps over absent blocks.
   bool FindNextObjectID(int32_t after, int32_t* objectId);
+  // The highest id up to `atMost` that has a row, or 0.
+  bool FindLastObjectID(int32_t atMost, int32_t* objectId);
 
   // With `trim`, the highest id that has a row; a writable table then uses the ids above it again.
   int32_t GetMaxObjectID(bool trim = false);
@@ -89,7 +91,6 @@ class RowOffsetIndex {
   // rowoffsetindex.cc: entries and their cache.
   bool SelectBlock(int32_t block);
   void DropCache();
-  bool FindLastObjectID(int32_t atMost, int32_t* objectId);
   // Takes in the entries that a writer stored but did not live to count.
   bool RecountEntries();
   // The entry is in the file when this returns. A position of 0 clears it.

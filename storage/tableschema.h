@@ -1,36 +1,39 @@
 #pragma once
 
-#include <cmath>
 #include <cstdint>
 
-#include "system/interfaceptr.h"
-#include "system/nanvalues.h"
+#include "schema/fieldset.h"
 #include "system/shapetype.h"
-#include "system/wksenvelope.h"
+#include "system/spatialreference.h"
 
 namespace tabrinx {
-
-struct IField;
-struct IFields;
-struct ISpatialReference;
 
 inline constexpr int32_t kNoField = -1;
 
 // How the values of a raster field are kept. The numbers are stored in table headers.
 enum RasterKind : uint8_t { ReferencedRaster = 0, ManagedRaster = 1, FunctionRaster = 2 };
 
-RasterKind RasterKindOfField(IField* field);
+RasterKind RasterKindOfField(const Field& field);
+
+// How a table stores its values; fixed when it is created.
+struct StorageOptions {
+  bool utf8 = true;  // else UTF-16
+  bool compressedGeometry = true;
+  bool geometryOutOfLine = false;
+  bool blobOutOfLine = false;
+  bool rasterOutOfLine = false;  // only for rasters that are defined by a function
+};
 
 // A table's field set and what follows from it. A value; its copies share the field set.
 struct TableSchema {
-  TableSchema();
-  // Finds the special fields. E_INVALIDARG when a field or a geometry definition is missing.
+  // Finds the special fields. Refuses a set that lacks a field or a geometry definition, or has two
+  // of a kind of which a table can have one.
   static HRESULT FromFields(IFields* fields, TableSchema* schema);
-  TableSchema(const TableSchema&);
-  TableSchema& operator=(const TableSchema&);
-  ~TableSchema();
 
-  InterfacePtr<IFields> fields;
+  // Only for a table with a shape field.
+  GeometryDef& GetGeometryDef() const { return *fields->At(shapeField)->GetGeometryDef(); }
+
+  InterfacePtr<FieldSet> fields;
   int32_t fieldCount = 0;
   int32_t oidField = kNoField;
   int32_t shapeField = kNoField;
@@ -46,38 +49,6 @@ struct TableSchema {
   // A digest of the fields' names and types, never 0. Values and cursors that were made for
   // another generation do not fit the table.
   uint64_t generation = 0;
-};
-
-// The least and greatest of some values; NaN while there are none.
-struct ValueRange {
-  double minimum = NaNDouble;
-  double maximum = NaNDouble;
-
-  bool IsEmpty() const { return std::isnan(minimum); }
-  bool Contains(const ValueRange& other) const {
-    return other.IsEmpty() || (minimum <= other.minimum && other.maximum <= maximum);
-  }
-  void Union(const ValueRange& other) {
-    minimum = std::fmin(minimum, other.minimum);
-    maximum = std::fmax(maximum, other.maximum);
-  }
-};
-
-// The bounds of one shape, or of all shapes that a table has held since it was last empty.
-struct TableExtent {
-  WKSEnvelope envelope;
-  ValueRange z;
-  ValueRange m;
-
-  bool Contains(const TableExtent& other) const {
-    return (other.envelope.IsEmpty() || envelope.Contains(other.envelope)) && z.Contains(other.z) &&
-           m.Contains(other.m);
-  }
-  void Union(const TableExtent& other) {
-    envelope.Union(other.envelope);
-    z.Union(other.z);
-    m.Union(other.m);
-  }
 };
 
 }  // namespace tabrinx

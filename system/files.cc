@@ -77,11 +77,14 @@ bool Stat(std::u16string_view name, struct stat* status) {
   return stat(NativeFileName(name).c_str(), status) == 0;
 }
 
+Path TempFolder() {
+  const char* variable = std::getenv("TMPDIR");
+  return Path(variable != nullptr && *variable != '\0' ? FromUtf8(variable) : u"/tmp");
+}
+
 std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
                             std::u16string_view extension) {
-  const char* variable = std::getenv("TMPDIR");
-  const Path folder(variable != nullptr && *variable != '\0' ? FromUtf8(variable) : u"/tmp");
-  return (folder / FormatText(u"%s%d.%s", prefix, counter, extension)).Text();
+  return (TempFolder() / FormatText(u"%s%d.%s", prefix, counter, extension)).Text();
 }
 
 bool CopyContents(File& source, File& target) {
@@ -341,6 +344,11 @@ std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view 
     if (!File::Exists(name)) return name;
   }
   return {};
+}
+
+std::u16string CreatePrivateDirectory() {
+  std::string name = NativeFileName(TempFolder() / u"tabrinx-XXXXXX");
+  return mkdtemp(name.data()) != nullptr ? FromUtf8(name) : u"";
 }
 
 std::u16string MakeUniqueFileName(std::u16string_view directory, std::u16string_view prefix,

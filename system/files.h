@@ -144,6 +144,9 @@ class File {
 // is not reserved: open it with FileDisposition::kCreatePrivate, or see File::CreateTemporary.
 std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view extension);
 
+// Makes a new folder in the temporary folder that only this user can enter; empty after a failure.
+std::u16string CreatePrivateDirectory();
+
 // "<directory>/<prefix><random number>.<extension>" that does not exist; not reserved either.
 std::u16string MakeUniqueFileName(std::u16string_view directory, std::u16string_view prefix,
                                   std::u16string_view extension);

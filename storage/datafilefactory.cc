@@ -1,0 +1,21 @@
+#include "storage/standarddatafile.h"
+#include "system/errormanager.h"
+
+namespace tabrinx {
+
+HRESULT CreateDatafile(TableCatalog* catalog, std::u16string_view name,
+                       std::u16string_view fileName, DatafileFormat format,
+                       std::unique_ptr<Datafile>* table) {
+  table->reset();
+  switch (format) {
+    case DatafileFormat::kStandard:
+      *table = std::make_unique<StandardDatafile>(catalog, name, fileName);
+      return S_OK;
+    case DatafileFormat::kCompressed:
+    case DatafileFormat::kVirtual:
+      return ReportError(E_NOTIMPL, name);
+  }
+  return E_FAIL;
+}
+
+}  // namespace tabrinx

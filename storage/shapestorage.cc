@@ -1,0 +1,101 @@
+#include "storage/shapestorage.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/littleendian.h"
+#include "system/resultcodes.h"
+#include "system/shapelayout.h"
+
+namespace tabrinx {
+namespace {
+
+GeometryGrid GridOf(ISpatialReference* reference) {
+  GeometryGrid grid;
+  if (reference == nullptr) return grid;
+  if (reference->HasXYPrecision(nullptr) == S_OK) {
+    reference->GetXYOriginAndScale(&grid.xOrigin, &grid.yOrigin, &grid.xyScale);
+  }
+  if (reference->HasZPrecision(nullptr) == S_OK) {
+    reference->GetZOriginAndScale(&grid.zOrigin, &grid.zScale);
+  }
+  if (reference->HasMPrecision(nullptr) == S_OK) {
+    reference->GetMOriginAndScale(&grid.mOrigin, &grid.mScale);
+  }
+  return grid;
+}
+
+// Shapes that are stored as they come get no closer look than this.
+bool IsPlausibleShape(std::span<const uint8_t> shape, GeometryType type) {
+  ByteReader in(shape);
+  if (ShapeTypeToGeometryType(in.Read<uint32_t>()) != type) return false;
+  return type == GeometryType::kPoint ? in.Remaining() >= kShapePointSize
+                                      : ShapeParts::Of(shape, type).has_value();
+}
+
+// Reading a scale from a table header can lower it by its last bit.
+bool IsSameGridNumber(double a, double b) {
+  constexpr double kTolerance = 4 * std::numeric_limits<double>::epsilon();
+  return std::abs(a - b) <= kTolerance * std::abs(a);
+}
+
+}  // namespace
+
+bool IsNullShape(std::span<const uint8_t> shape) {
+  ByteReader in(shape);
+  return in.Read<uint32_t>() == kShapeNull && in.Ok();
+}
+
+ShapeStorage::ShapeStorage(const TableSchema& schema, const StorageOptions& options)
+    : m_geometryType(schema.geometryType),
+      m_isCompressed(options.compressedGeometry),
+      m_grid(GridOf(schema.spatialReference)) {}
+
+HRESULT ShapeStorage::Encode(std::span<const uint8_t> shape, std::vector<uint8_t>* scratch,
+                             std::span<const uint8_t>* stored) const {
+  if (m_isCompressed) {
+    RETURN_IF_FAILED(Codec().Encode(shape, scratch));
+    *stored = *scratch;
+    return S_OK;
+  }
+  const WKSEnvelope box = ReadShapeExtent(shape, m_geometryType).xy;
+  if (!IsPlausibleShape(shape, m_geometryType) || !std::isfinite(box.Width() + box.Height())) {
+    return kErrRowBadValue;
+  }
+  *stored = shape;
+  return S_OK;
+}
+
+HRESULT ShapeStorage::Decode(std::span<const uint8_t> stored, std::vector<uint8_t>* scratch,
+                             std::span<const uint8_t>* shape) const {
+  if (m_isCompressed) RETURN_IF_FAILED(Codec().Decode(stored, scratch));
+  *shape = m_isCompressed ? std::span<const uint8_t>(*scratch) : stored;
+  return S_OK;
+}
+
+HRESULT ShapeStorage::ReadEnvelope(std::span<const uint8_t> stored, WKSEnvelope* envelope) const {
+  envelope->SetEmpty();
+  if (m_isCompressed) return Codec().ReadEnvelope(stored, envelope);
+  if (IsNullShape(stored)) return S_FALSE;
+  const uint64_t head = m_geometryType == GeometryType::kPoint ? kShapePointSize : kShapeBoxSize;
+  if (stored.size() < kShapeWordSize + head) return E_FAIL;
+  *envelope = ReadShapeExtent(stored, m_geometryType).xy.Normalize();
+  return S_OK;
+}
+
+bool ShapeStorage::CanRead(const ShapeStorage& writer) const {
+  if (m_geometryType != writer.m_geometryType || m_isCompressed != writer.m_isCompressed) {
+    return false;
+  }
+  using G = GeometryGrid;
+  const auto numbers = {&G::xOrigin, &G::yOrigin, &G::xyScale, &G::zOrigin,
+                        &G::zScale,  &G::mOrigin, &G::mScale};
+  return !m_isCompressed || std::ranges::all_of(numbers, [&](double G::*number) {
+    // A dimension that the writer lacked cannot have been stored.
+    return std::isnan(writer.m_grid.*number) ||
+           IsSameGridNumber(m_grid.*number, writer.m_grid.*number);
+  });
+}
+
+}  // namespace tabrinx

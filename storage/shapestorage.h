@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "storage/geometryblobcodec.h"
+#include "storage/tableschema.h"
+
+namespace tabrinx {
+
+bool IsNullShape(std::span<const uint8_t> shape);
+
+// The form in which one table stores its shapes: as geometry blobs on the grid of its spatial
+// reference, or as the shape buffers themselves. An immutable value.
+//
+// A result is a view of the input or of `scratch`, whose memory is reused from call to call.
+class ShapeStorage {
+ public:
+  ShapeStorage() = default;
+  ShapeStorage(const TableSchema& schema, const StorageOptions& options);
+
+  // kErrRowBadValue for a shape that is malformed, of another type or outside the domain.
+  HRESULT Encode(std::span<const uint8_t> shape, std::vector<uint8_t>* scratch,
+                 std::span<const uint8_t>* stored) const;
+  HRESULT Decode(std::span<const uint8_t> stored, std::vector<uint8_t>* scratch,
+                 std::span<const uint8_t>* shape) const;
+  // Reads no more than the head of the shape. S_FALSE and an empty envelope for the null shape,
+  // E_FAIL for a damaged one.
+  HRESULT ReadEnvelope(std::span<const uint8_t> stored, WKSEnvelope* envelope) const;
+
+  // Whether what `writer` has stored means the same to this one.
+  bool CanRead(const ShapeStorage& writer) const;
+
+ private:
+  GeometryBlobCodec Codec() const { return {m_geometryType, m_grid}; }
+
+  GeometryType m_geometryType = GeometryType::kNull;
+  bool m_isCompressed = false;
+  GeometryGrid m_grid;
+};
+
+}  // namespace tabrinx

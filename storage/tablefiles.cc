@@ -1,0 +1,221 @@
+#include "storage/tablefiles.h"
+
+#include <algorithm>
+
+#include "storage/datafile.h"
+#include "system/directorycursor.h"
+#include "system/errormanager.h"
+#include "system/files.h"
+
+namespace tabrinx {
+namespace {
+
+// Field names come from the table header, and must not lead out of the folder.
+bool CanBePartOfFileName(std::u16string_view field) {
+  return field.find_first_of(std::u16string_view(u"/\\\0", 3)) == field.npos;
+}
+
+Path Sibling(const Path& file, std::u16string_view name) {
+  return Path(file.GetDirectory()) / name;
+}
+
+HRESULT OpenFailure(const TableSubfile& file) {
+  switch (file.GetLastError()) {
+    case kFileNotFound:
+      return kErrFileNotFound;
+    case kFileAccessDenied:
+      return E_ACCESSDENIED;
+    default:
+      return E_FAIL;
+  }
+}
+
+}  // namespace
+
+HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
+                           int32_t offsetWidth) {
+  if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
+  m_files.clear();
+  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  for (const std::u16string& field : outOfLineFields) {
+    m_files.push_back(std::make_unique<TableSubfile>(MakeSubfileName(rowFile, field)));
+  }
+  for (const auto& file : m_files) {
+    if (!file->Create(eReadWrite, false, offsetWidth)) return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
+  m_files.clear();
+  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
+  return OpenFailure(Main());
+}
+
+HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
+  if (!std::ranges::all_of(fields, CanBePartOfFileName)) return kErrFieldNameInvalid;
+  m_files.resize(1 + fields.size());
+  for (size_t i = 0; i < fields.size(); ++i) {
+    std::unique_ptr<TableSubfile>& file = m_files[1 + i];
+    const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
+    if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
+      file = std::make_unique<TableSubfile>(path);
+    }
+    if (!file->Open(Main().GetMode())) return OpenFailure(*file);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::WriteHeaders() {
+  HRESULT result = S_OK;
+  for (const auto& file : m_files) {
+    if (!file->WriteHeaders()) result = ReportWriteFailure(*file);
+  }
+  return result;
+}
+
+HRESULT TableFiles::Sync() {
+  HRESULT result = S_OK;
+  for (const auto& file : m_files) {
+    if (!file->Sync()) result = ReportWriteFailure(*file);
+  }
+  return result;
+}
+
+HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
+  if (!Main().Reset(tableHeader)) return ReportWriteFailure(Main());
+  // The rows are gone now. What a failure leaves in the other files belongs to none of them.
+  for (size_t i = 1; i < m_files.size(); ++i) m_files[i]->Reset();
+  return S_OK;
+}
+
+HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
+  row->objectId = objectId;
+  row->records.resize(m_files.size());
+  for (size_t i = 0; i < m_files.size(); ++i) {
+    TableSubfile& file = *m_files[i];
+    std::span<const uint8_t> record;
+    if (portion.HasTableFile(i) && !file.ViewRecord(objectId, &record)) {
+      if (file.GetLastError() != kFileSeekError || file.RowExists(objectId)) return E_FAIL;
+      if (i == 0) return kNoRowAtObjectId;
+      record = {};
+    }
+    // A copy, because any other use of the table ends the view.
+    row->records[i].assign(record.begin(), record.end());
+  }
+  return S_OK;
+}
+
+// Makes `record` the file's record for the id, whether or not it had one. Only a main record can
+// be empty and exist.
+bool TableFiles::Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record) {
+  TableSubfile& file = *m_files[tableFile];
+  const bool exists = file.RowExists(objectId);
+  if (tableFile > 0 && record.empty()) return !exists || file.DeleteRecord(objectId);
+  return exists ? file.UpdateRecord(objectId, record) : file.WriteNewRecord(objectId, record);
+}
+
+void TableFiles::DeleteOutOfLine(int32_t objectId) {
+  for (size_t i = 1; i < m_files.size(); ++i) Store(i, objectId, {});
+}
+
+HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
+  if (objectId < 1) return ReportError(kErrTableSizeExceeded);
+  if (objectId <= Main().GetMaxObjectID() && Main().RowExists(objectId)) {
+    return ReportError(kErrRowOidExists);
+  }
+  HRESULT result = S_OK;
+  for (size_t i = 1; i < m_files.size() && result == S_OK; ++i) {
+    if (!Store(i, objectId, records[i])) result = ReportWriteFailure(*m_files[i]);
+  }
+  if (result == S_OK && !Main().WriteNewRecord(objectId, records[0])) {
+    result = ReportWriteFailure(Main());
+  }
+  if (FAILED(result)) DeleteOutOfLine(objectId);
+  return result;
+}
+
+HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
+                               const RowRecords& after) {
+  for (size_t i = 0; i < m_files.size(); ++i) {
+    if (before[i] == after[i] || Store(i, objectId, after[i])) continue;
+    const HRESULT failure = ReportWriteFailure(*m_files[i]);
+    while (i-- > 0) {
+      if (before[i] != after[i] && !Store(i, objectId, before[i])) ReportWriteFailure(*m_files[i]);
+    }
+    return failure;
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::DeleteRow(int32_t objectId) {
+  if (!Main().DeleteRecord(objectId)) return ReportWriteFailure(Main());
+  DeleteOutOfLine(objectId);
+  return S_OK;
+}
+
+HRESULT ReportWriteFailure(const TableSubfile& file) {
+  if (file.GetLastError() == kFileSeekError) return ReportError(kErrTableSizeExceeded);
+  ReportError(file.GetLastError() == kFileDiskFull ? kErrDiskFull : kErrFileIo,
+              file.GetPath().Text());
+  return E_FAIL;
+}
+
+Path MakeSubfileName(const Path& rowFile, std::u16string_view field) {
+  return Sibling(rowFile, rowFile.GetBaseName() + u'.' + std::u16string(field) + u".subfile");
+}
+
+std::vector<std::u16string> ListTableFiles(const Path& rowFile) {
+  const std::u16string prefix = rowFile.GetBaseName() + u'.';
+  std::vector<std::u16string> names;
+  for (DirectoryCursor cursor(rowFile.GetDirectory()); cursor.Next();) {
+    if (StartsWithNoCase(cursor.GetFileName(), prefix) && !cursor.IsDots()) {
+      names.push_back(cursor.GetFileName());
+    }
+  }
+  std::ranges::stable_partition(names, [rowFileName = rowFile.GetFileName()](const auto& name) {
+    return EqualsNoCase(name, rowFileName);
+  });
+  return names;
+}
+
+bool IsLockFileName(std::u16string_view name) {
+  constexpr std::u16string_view kEnding = u"lock";
+  return name.size() >= kEnding.size() &&
+         EqualsNoCase(name.substr(name.size() - kEnding.size()), kEnding);
+}
+
+HRESULT MoveTableFiles(const Path& from, const Path& to) {
+  const size_t baseLength = from.GetBaseName().size();
+  std::vector<std::pair<Path, Path>> moved;
+  for (const std::u16string& name : ListTableFiles(from)) {
+    if (IsLockFileName(name)) continue;
+    const Path source = Sibling(from, name);
+    const Path target = EqualsNoCase(name, from.GetFileName())
+                            ? to
+                            : Sibling(to, to.GetBaseName() + name.substr(baseLength));
+    if (!File::Move(source, target)) {
+      for (const auto& [oldPath, newPath] : moved) File::Move(newPath, oldPath);
+      return E_FAIL;
+    }
+    moved.emplace_back(source, target);
+  }
+  return moved.empty() ? E_FAIL : S_OK;
+}
+
+HRESULT DeleteTableFiles(const Path& rowFile) {
+  if (!File::Delete(FindFileIgnoringCase(rowFile))) {
+    const int32_t error = File::MapLastError();
+    if (error == kFileSharingViolation) return kErrSchemaLockConflict;
+    if (error != kFileNotFound) return E_FAIL;
+  }
+  for (const std::u16string& name : ListTableFiles(rowFile)) {
+    if (IsLockFileName(name)) continue;
+    const Path entry = Sibling(rowFile, name);
+    if (!File::Delete(entry) && entry.IsDirectory()) File::RemoveDirectoryTree(entry);
+  }
+  return S_OK;
+}
+
+}  // namespace tabrinx
