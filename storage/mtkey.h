@@ -75,9 +75,9 @@ class MTKeyFormat {
 
   // Negative, zero or positive.
   int Compare(MTKeyView a, MTKeyView b) const;
-  // The character as it counts in comparisons.
+  // The character as it counts in comparisons, here and in the row filter.
   char16_t Fold(char16_t c) const {
-    return m_type == mtTypeChar && c >= u'A' && c <= u'Z' ? c - u'A' + u'a' : c;
+    return m_type == mtTypeChar && c >= u'a' && c <= u'z' ? c - u'a' + u'A' : c;
   }
 
  private:
