@@ -94,7 +94,8 @@ class OwnedObject {
     return object;
   }
 
-  void reset(T* object = nullptr) {
+  void reset() { DeleteObject(m_object.exchange(nullptr, std::memory_order_relaxed)); }
+  void reset(T* object) {
     kx_object* old = untyped();
     m_object.store(object, std::memory_order_relaxed);
     if (old != object) DeleteObject(old);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 
 namespace tabrinx {
 
@@ -20,6 +21,20 @@ void kx_mem_set_hooks(void* userData, kx_alloc_hook allocate, kx_realloc_hook re
 void* kx_mem_alloc(size_t size);
 void* kx_mem_realloc(void* block, size_t size);
 void kx_mem_free(void* block);
+
+// Owns a block of this heap. No destructor is run.
+struct HeapBlockDeleter {
+  void operator()(void* block) const { kx_mem_free(block); }
+};
+template <class T>
+using HeapBlock = std::unique_ptr<T, HeapBlockDeleter>;
+
+// A record of zeros on this heap, or null.
+template <class T>
+T* NewHeapRecord() {
+  void* block = kx_mem_alloc(sizeof(T));
+  return block ? new (block) T{} : nullptr;
+}
 
 // The same heap under the names offered to host programs.
 inline void* kx_malloc(size_t size) { return kx_mem_alloc(size); }

@@ -99,13 +99,15 @@ void kx_parmlist_parameter_set_code(kx_object* parameter);
 class ParameterArray {
  public:
   ParameterArray() = default;
-  ParameterArray(const ParameterArray& other);
+  ParameterArray(const ParameterArray& other);  // throws std::bad_alloc
   ParameterArray& operator=(const ParameterArray&) = delete;
   ~ParameterArray();
 
   // The array itself, which callers may change in place even through a borrowed object.
   kx_parameter** slots() const { return m_slots.data(); }
   kx_parameter* operator[](int slot) const { return m_slots[slot]; }
+  auto begin() const { return m_slots.cbegin(); }
+  auto end() const { return m_slots.cend(); }
 
   // Takes over the parameters of a caller's array. This one must be empty.
   void Adopt(kx_parameter* const* parameters);
@@ -118,5 +120,9 @@ class ParameterArray {
  private:
   mutable std::array<kx_parameter*, KX_PARAMETER_SLOTS> m_slots = {};
 };
+
+// The bodies of kx_<system>_parameters_copy() and kx_<system>_set_parameter_value().
+void CopyParameterPointers(kx_parameter* const* parameters, kx_parameter** out);
+int SetSystemParameter(kx_system& system, ParameterArray& parameters, int code, double value);
 
 }  // namespace tabrinx
