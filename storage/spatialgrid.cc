@@ -36,7 +36,7 @@ SpatialGrid::SpatialGrid(const WKSEnvelope& extent, const GridSizes& sizes, bool
 
 CellRange SpatialGrid::GetCellRange(WKSEnvelope envelope, int level) const {
   if (envelope.IsEmpty()) return {};
-  if (!m_extent.IsEmpty()) envelope.MoveInside(m_extent);
+  envelope.MoveInside(m_extent);
   const double size = m_sizes[level];
   CellRange range{.level = level};
   range.firstColumn = CellAt(envelope.xmin - m_originX, size);
