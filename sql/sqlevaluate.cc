@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "platform/unicode.h"
 #include "sql/sqlmatch.h"

@@ -5,7 +5,8 @@
 //  1. SqlParser builds it and resolves it once, which collects its columns in a SqlColumnRefs.
 //  2. The user of the tree looks those columns up in a table, calls SetColumnType() for each, then
 //     MarkBound(), and resolves again: now the types are checked. Resolving may be repeated.
-//  3. Subqueries are run and their results stored in their nodes (see sqlwalk.h).
+//  3. Subqueries are run and their results stored in their nodes (see sqlwalk.h). One more
+//     resolution checks the types of these results.
 //  4. For each row the column values are bound and the tree is evaluated. Every node keeps the
 //     value of its last evaluation; nothing is allocated once the text buffers have grown.
 //
