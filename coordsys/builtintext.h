@@ -4,15 +4,20 @@
 
 namespace tabrinx {
 
-// All texts of the built-in definitions, one after the other, each with its terminator.
-extern const char kBuiltinTextBlock[];
-
-// A text in a row of the built-in tables. Rows hold offsets instead of pointers, so that the
-// tables need no work when the library is loaded and their pages are shared between processes.
-struct BuiltinText {
+// A text in a row of a generated table: its offset in a block that holds all the texts, each with
+// its terminator. Offsets, unlike pointers, need no work when the library is loaded, and so the
+// pages of the tables are shared between processes.
+template <const char* Block>
+struct TextInBlock {
   uint32_t offset;
 
-  operator const char*() const { return kBuiltinTextBlock + offset; }
+  const char* c_str() const { return Block + offset; }
+  operator const char*() const { return c_str(); }
 };
+
+extern const char kBuiltinTextBlock[];
+
+// A text of the built-in database.
+using BuiltinText = TextInBlock<kBuiltinTextBlock>;
 
 }  // namespace tabrinx

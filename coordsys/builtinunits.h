@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "coordsys/builtintext.h"
 
@@ -34,16 +33,6 @@ double kx_unit_factor_snap_area(double factor, const char* name);
 // Snaps to an angular, else a linear unit of that name and tells which it was; KX_TYPE_UNIT and
 // `factor` itself when it is neither.
 double kx_unit_classify(double factor, const char* name, uint32_t* kind);
-
-struct kx_spheroid_row {
-  int32_t code;
-  BuiltinText name;
-  double axis;
-  double flattening;
-};
-
-// Ascending by code.
-std::span<const kx_spheroid_row> kx_spheroid_table();
 
 // Replaces both values by those of the built-in spheroid of that name when both are close.
 void kx_spheroid_snap(const char* name, double* axis, double* flattening);

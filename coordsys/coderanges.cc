@@ -43,10 +43,10 @@ const kx_code_range* kx_code_range_find(uint32_t kind, int code) {
 }
 
 bool kx_code_in_range(uint32_t kind, int code) {
-  if (kind == KX_TYPE_COORDSYS || kind == KX_TYPE_HVDATUM || kind == KX_TYPE_UNIT) {
-    return kx_code_kinds(kind, code) != KX_TYPE_NONE;
+  for (const uint32_t member : KindMembers(kind)) {
+    if (kx_code_range_find(member, code) != nullptr) return true;
   }
-  return kx_code_range_find(kind, code) != nullptr;
+  return false;
 }
 
 uint32_t kx_code_kinds(uint32_t kindMask, int code) {

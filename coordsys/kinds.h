@@ -52,6 +52,22 @@ inline constexpr uint32_t KX_TYPE_AREAUNIT = 0x4000000;
 inline constexpr uint32_t KX_TYPE_TIMEUNIT = 0x8000000;
 inline constexpr uint32_t KX_TYPE_ALL = 0xfffffff;
 
+// The two members of a union kind, the lower bit first, or any other kind alone. For range-for.
+class KindMembers {
+ public:
+  explicit constexpr KindMembers(uint32_t kind) : m_kinds{kind, KX_TYPE_NONE} {
+    if (kind == KX_TYPE_COORDSYS || kind == KX_TYPE_HVDATUM || kind == KX_TYPE_UNIT) {
+      m_kinds[0] = kind & -kind;
+      m_kinds[1] = kind - m_kinds[0];
+    }
+  }
+  constexpr const uint32_t* begin() const { return m_kinds; }
+  constexpr const uint32_t* end() const { return m_kinds + (m_kinds[1] != KX_TYPE_NONE ? 2 : 1); }
+
+ private:
+  uint32_t m_kinds[2];
+};
+
 // Where a definition came from. DONOTUSE is a flag that may stand beside one of the others.
 inline constexpr uint32_t KX_STATUS_NONE = 0;
 inline constexpr uint32_t KX_STATUS_NEW = 1;

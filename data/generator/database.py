@@ -1,0 +1,94 @@
+"""Writes the tables of the built-in database; coordsys/builtintables.h describes them."""
+
+from cppsource import Source, braces
+from naming import loose_key
+
+
+def _constant(word):
+    return f"KX_TYPE_{word.upper()}"
+
+
+def _order(rows, key):
+    return sorted(range(len(rows)), key=lambda index: key(rows[index]))
+
+
+class _Writer:
+    def __init__(self, model):
+        self.model = model
+        self.source = Source("coordsys/builtintables.h", "kBuiltinTextBlock")
+        self.numbers = []
+        self._runs = {}  # many systems share their parameters
+
+    def _run_of_numbers(self, definition):
+        slots = self.model.parameter_slots
+        run = [(*slots[name], value) for name, value in self.model.in_slot_order(definition.parameters)]
+        run = tuple(run + [(0, 0, value) for value in definition.numbers])
+        if run not in self._runs:
+            self._runs[run] = len(self.numbers)
+            self.numbers += [braces(*number) for number in run]
+        return self._runs[run], len(run)
+
+    def _row(self, row):
+        text = self.source.text
+        return braces(
+            row.code,
+            text(row.name),
+            text(row.macro),
+            text(row.grid),
+            braces(*row.parts),
+            *self._run_of_numbers(row),
+        )
+
+    def _unit(self, row):
+        text = self.source.text
+        return braces(row.code, text(row.name), *row.numbers, *map(text, row.unit_texts), *row.parts)
+
+    def kind(self, kind):
+        text = self.source.text
+        rows = kind.rows()
+        if len({row.macro for row in rows}) != len(rows):
+            raise ValueError(f"two definitions of the kind {kind.word} share a macro name")
+        members = {
+            "rows": ("BuiltinRow", map(self._row, rows)),
+            "rowsByName": ("uint16_t", _order(rows, lambda row: loose_key(row.name))),
+            "rowsByMacro": ("uint16_t", _order(rows, lambda row: row.macro)),
+            "units": ("kx_unit_row", [self._unit(row) for row in rows if row.unit_texts]),
+            "codeChanges": ("BuiltinChange", [braces(*c) for c in sorted(kind.code_changes.items())]),
+            "statuses": ("BuiltinStatus", [braces(*s) for s in sorted(kind.statuses.items())]),
+            "authorities": (
+                "BuiltinAuthority",
+                [braces(code, *map(text, texts)) for code, texts in sorted(kind.authorities.items())],
+            ),
+            "usages": ("BuiltinUsage", [braces(r.code, r.area, r.accuracy) for r in rows if r.area]),
+            "alternateMacros": (
+                "BuiltinMacro",
+                [braces(code, text(name)) for name, code in kind.alternate_macros.items()],
+            ),
+            "synonyms": ("kx_synonym_entry", [braces(*map(text, s[:3]), s[3]) for s in kind.synonyms]),
+            "synonymsByCanonical": ("uint16_t", _order(kind.synonyms, lambda s: (loose_key(s[1]), s[3]))),
+        }
+        spans = [
+            f".{member}={self.source.array(element, f'{kind.word}_{member}', values)}"
+            for member, (element, values) in members.items()
+        ]
+        return braces(f".kind={_constant(kind.word)}", *spans)
+
+
+def write(model, path):
+    writer = _Writer(model)
+    source = writer.source
+    kinds = [writer.kind(kind) for kind in model.kinds.values()]
+    areas = [braces(code, source.text(a[0]), *a[1:]) for code, a in sorted(model.areas.items())]
+    folders = [
+        braces(_constant(word), code, source.text(folder))
+        for (word, code), folder in model.folders.items()
+    ]
+    for element, name, rows in (
+        ("BuiltinNumber", "kBuiltinNumbers", writer.numbers),
+        ("BuiltinKind", "kBuiltinKinds", kinds),
+        ("BuiltinArea", "kBuiltinAreas", areas),
+        ("BuiltinFolder", "kBuiltinFolders", folders),
+    ):
+        array = source.array(element, f"{name}Array", rows)
+        source.define(f"constexpr std::span<const {element}> {name} = {array};")
+    source.write(path)

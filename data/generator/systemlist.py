@@ -1,0 +1,110 @@
+"""Writes the list of coordinate systems that system/builtincoordinatesystems.h declares.
+
+The WKT must be what the library itself writes; a test compares every row.
+"""
+
+import math
+from functools import cache
+
+from cppsource import Source, braces
+
+FIRST_OWN_CODE = 32768
+GEOGRAPHIC_DOMAIN = (-400.0, -90.0, 400.0, 90.0)
+GEOGRAPHIC_RESOLUTION = 1e-9
+PROJECTED_RESOLUTION = 0.0001  # metres
+DOMAIN_STEP = 100  # units
+# How far a projection reaches, in semi-major axes: the transverse Mercator 45 degrees from its
+# central meridian, the Mercator to 89 degrees of latitude.
+TRANSVERSE_MERCATOR_REACH = 0.88161
+MERCATOR_REACH = math.asinh(math.tan(math.radians(89)))
+
+
+@cache
+def _number(value):
+    """kx_double_to_string with 16 digits, for the sizes that definitions have."""
+    mantissa, exponent = f"{value:.15e}".split("e")
+    digits = 15 if mantissa[-3:-1] in ("00", "99") else 16
+    text = f"{value:.{digits - 1 - int(exponent)}f}".rstrip("0")
+    return text + "0" if text.endswith(".") else text
+
+
+def _clause(keyword, name, *values):
+    texts = [value if isinstance(value, str) else _number(value) for value in values]
+    return f"{keyword}[" + ",".join([f'"{name}"', *texts]) + "]"
+
+
+def _geographic_wkt(model, geogcs):
+    datum, primem, unit = map(model.find, ("datum", "primem", "angunit"), geogcs.parts)
+    spheroid = model.spheroid_of(geogcs)
+    axis, flattening = spheroid.numbers
+    inverse = 1 / flattening if flattening else 0.0
+    return _clause(
+        "GEOGCS",
+        geogcs.name,
+        _clause("DATUM", datum.name, _clause("SPHEROID", spheroid.name, axis, inverse)),
+        _clause("PRIMEM", primem.name, *primem.numbers),
+        _clause("UNIT", unit.name, *unit.numbers),
+    )
+
+
+def _meridian_arc(flattening, latitude):
+    """In semi-major axes, to about a decimetre on the ground."""
+    n = flattening / (2 - flattening)
+    series = -1.5 * n * math.sin(2 * latitude) + 15 / 16 * n * n * math.sin(4 * latitude)
+    return ((1 + n * n / 4) * latitude + series) / (1 + n)
+
+
+def _domain(model, projcs, geogcs, projection, metres_per_unit):
+    """A box around all that the projection can usefully reach."""
+    axis, flattening = model.spheroid_of(geogcs).numbers
+    parameters = projcs.parameters
+    size = axis * parameters.get("Scale_Factor", 1.0) / metres_per_unit
+    x, y = parameters["False_Easting"], parameters["False_Northing"]
+    width = height = math.pi
+    if projection.name == "Transverse_Mercator":
+        radians_per_unit = model.find("angunit", geogcs.parts[2]).numbers[0]
+        y -= size * _meridian_arc(flattening, parameters["Latitude_Of_Origin"] * radians_per_unit)
+        width, height = TRANSVERSE_MERCATOR_REACH, _meridian_arc(flattening, math.pi / 2)
+    elif projection.name.startswith("Mercator"):
+        height = MERCATOR_REACH
+
+    def outwards(value, side):
+        return float(side * (math.ceil(side * value / DOMAIN_STEP) + 1) * DOMAIN_STEP)
+
+    return [outwards(c + side * r * size, side) for side in (-1, 1) for c, r in ((x, width), (y, height))]
+
+
+def write(model, path):
+    source = Source("system/builtincoordinatesystems.h", "kBuiltinCoordinateSystemTextBlock")
+    geographic_wkt = {g.code: _geographic_wkt(model, g) for g in model.kinds["geogcs"].rows()}
+
+    def record(system, wkt, unit, domain, resolution):
+        authority = "EPSG" if system.code < FIRST_OWN_CODE else "QARV"
+        texts = map(source.text, (system.name, wkt, authority))
+        return braces(system.code, *texts, _number(*unit.numbers), *domain, resolution)
+
+    def geographic(geogcs):
+        unit = model.find("angunit", geogcs.parts[2])
+        wkt = geographic_wkt[geogcs.code]
+        return record(geogcs, wkt, unit, GEOGRAPHIC_DOMAIN, GEOGRAPHIC_RESOLUTION)
+
+    def projected(projcs):
+        geogcs, projection, unit = map(model.find, ("geogcs", "projection", "linunit"), projcs.parts)
+        wkt = _clause(
+            "PROJCS",
+            projcs.name,
+            geographic_wkt[geogcs.code],
+            _clause("PROJECTION", projection.name),
+            *(_clause("PARAMETER", *item) for item in model.in_slot_order(projcs.parameters)),
+            _clause("UNIT", unit.name, *unit.numbers),
+        )
+        domain = _domain(model, projcs, geogcs, projection, *unit.numbers)
+        return record(projcs, wkt, unit, domain, PROJECTED_RESOLUTION / unit.numbers[0])
+
+    for name, word, make in (
+        ("BuiltinGeographicCoordinateSystems", "geogcs", geographic),
+        ("BuiltinProjectedCoordinateSystems", "projcs", projected),
+    ):
+        rows = [*map(make, model.kinds[word].rows()), "{}"]
+        source.array("BuiltinCoordinateSystemRecord", name, rows)
+    source.write(path)
