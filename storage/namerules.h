@@ -1,0 +1,32 @@
+// The rules that the names of tables and the fields of a table must keep.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "platform/hresult.h"
+
+namespace tabrinx {
+
+struct IField;
+struct IFields;
+
+enum class NameKind { kTable, kField };
+
+// A name is one word of SQL, of up to 160 characters for a table and 64 for a field. Otherwise
+// kErrTableNameInvalid or kErrFieldNameInvalid.
+HRESULT ValidateObjectName(std::u16string_view name, NameKind kind);
+
+// Checks the name and the type, gives the field the length and the flags that its type prescribes,
+// and converts its default value to that type where that can be done.
+HRESULT NormaliseFieldDefinition(IField* field);
+
+// Normalises every field, and refuses an empty set, a repeated name and a second object-id,
+// geometry, raster or GlobalID field.
+HRESULT ValidateFieldSet(IFields* fields);
+
+// The first field whose name, without qualifiers and case, is the last part of `name`. Otherwise
+// E_FAIL and -1.
+HRESULT FindFieldByQualifiedName(IFields* fields, std::u16string_view name, int32_t* position);
+
+}  // namespace tabrinx
