@@ -246,6 +246,22 @@ struct ISpatialReferenceFactory : IUnknown {
                                                   IProjectedCoordinateSystem** system) = 0;
   virtual HRESULT CreateGeographicCoordinateSystem(int32_t code,
                                                    IGeographicCoordinateSystem** system) = 0;
+
+  HRESULT UnsupportedOperationA() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationB() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationC() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationD() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationE() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationF() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationG() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationH() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationI() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationJ() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationK() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationL() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationM() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationN() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationO() { return E_NOTIMPL; }
 };
 
 // ISpatialReferenceFactory::CreateSpatialReference, for callers that need no factory of their own.

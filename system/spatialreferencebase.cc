@@ -31,13 +31,6 @@ void SpatialReferenceBase::CopyPrecisionFrom(const SpatialReferenceBase& source)
   m_tolerances = source.m_tolerances;
 }
 
-HRESULT SpatialReferenceBase::ReturnText(TextView text, BSTR* copy, int32_t* bytes) {
-  if (!copy) return E_POINTER;
-  *copy = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
-  if (bytes) *bytes = TextBytes(text);
-  return *copy ? S_OK : E_OUTOFMEMORY;
-}
-
 // Grids
 
 HRESULT SpatialReferenceBase::GetPrecisionBlock(CoordinateReferenceRecord** record) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "system/answer.h"
 #include "system/clone.h"
 #include "system/spatialreference.h"
 #include "system/spatialreferenceprecision.h"
@@ -103,12 +104,6 @@ class SpatialReferenceBase
   virtual double DefaultTolerance(ValueKind) { return kDefaultTolerance; }
   // Whether the grids of `other` are in terms that can be compared with this object's.
   virtual bool HasComparableGrids(ISpatialReference* /*other*/) { return true; }
-
-  // A new BSTR, and optionally its size in bytes.
-  static HRESULT ReturnText(TextView text, BSTR* copy, int32_t* bytes = nullptr);
-  static int32_t TextBytes(TextView text) {
-    return static_cast<int32_t>((text.size() + 1) * sizeof(char16_t));
-  }
 
   SpatialReferencePrecision m_precision;
 
