@@ -43,12 +43,6 @@ double XYScaleOf(ISpatialReference* reference) {
   return scale;
 }
 
-void PutGridSizes(GeometryDef* definition, std::span<const double> sizes) {
-  const auto count = static_cast<int32_t>(sizes.size());
-  definition->put_GridCount(count);
-  for (int32_t level = 0; level < count; ++level) definition->put_GridSize(level, sizes[level]);
-}
-
 // Calls `act(key)` for the cells of `range` that are not in `except`.
 template <class Act>
 HRESULT ForEachCell(const CellRange& range, const CellRange& except, Act act) {
@@ -67,9 +61,9 @@ HRESULT StoreGridSizes(IndexedTable* table, GeometryDef* definition,
                        std::span<const double> sizes) {
   const std::vector<double> before(definition->GridSizes().begin(), definition->GridSizes().end());
   if (std::ranges::equal(before, sizes)) return S_OK;
-  PutGridSizes(definition, sizes);
+  definition->SetGridSizes(sizes);
   const HRESULT result = table->SaveGridSizes();
-  if (FAILED(result)) PutGridSizes(definition, before);
+  if (FAILED(result)) definition->SetGridSizes(before);
   return result;
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "schema/indexset.h"
 #include "storage/indexfactory.h"
@@ -52,6 +53,7 @@ HRESULT IndexManager::RefreshIndexes() {
 
 HRESULT IndexManager::BeginRowChanges() {
   if (m_allFilesMarked) return S_OK;
+  m_changesBegun = true;
   if (FAILED(m_readResult)) RETURN_IF_FAILED(ReadDefinitions());
   if (!m_loadOnly && !m_buildFailed) BuildLostIndexes();
   for (IndexInfo* descriptor : m_descriptors) {
@@ -63,7 +65,7 @@ HRESULT IndexManager::BeginRowChanges() {
 
 HRESULT IndexManager::FlushIndexes() {
   m_allFilesMarked = m_buildFailed = false;
-  if (!m_table->MayWrite()) return S_OK;
+  if (!std::exchange(m_changesBegun, false) || !m_table->MayWrite()) return S_OK;
   HRESULT firstFailure = S_OK;
   for (IndexInfo* descriptor : m_descriptors) {
     const HRESULT result = descriptor->Commit();

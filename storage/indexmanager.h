@@ -169,8 +169,10 @@ class IndexManager {
   InterfacePtr<IIndexes> m_indexSet;
 
   bool m_loadOnly = false;
+  // These three hold until FlushIndexes. A build makes a file without a mark.
+  bool m_changesBegun = false;
   bool m_allFilesMarked = false;
-  bool m_buildFailed = false;  // under this lock
+  bool m_buildFailed = false;
 };
 
 }  // namespace tabrinx
