@@ -32,11 +32,8 @@ bool BlocksEqual(const SpatialReferenceBlock& a, const SpatialReferenceBlock& b)
          (code != 0 || CoordinateSystemsEqual(a.CoordSys(), b.CoordSys()));
 }
 
-bool VerticalSystemsEqual(const InterfacePtr<IClone>& a, const InterfacePtr<IClone>& b) {
-  if (!a || !b) return !a && !b;
-  VARIANT_BOOL equal = VARIANT_FALSE;
-  a->IsEqual(b, &equal);
-  return equal;
+bool VerticalSystemsEqual(IVerticalCoordinateSystem* a, IVerticalCoordinateSystem* b) {
+  return a && b ? kx_vertcs_eq(a->GetLibraryObject(), b->GetLibraryObject()) : a == b;
 }
 
 }  // namespace
