@@ -11,6 +11,9 @@
 
 namespace tabrinx {
 
+class RecordSortData;
+class RecordSorter;
+class SqlNode;
 class SqlNodeWhere;
 class SqlStatement;
 
@@ -32,6 +35,16 @@ class RowEnumerator {
   // S_FALSE and -1 at the end.
   virtual HRESULT NextRow(int32_t* objectId) = 0;
   virtual HRESULT Reset() { return S_OK; }
+};
+
+// Runs the subqueries of a statement, which read other tables than the one that is being searched.
+class SubqueryRunner {
+ public:
+  // Stores the result in `node`, one of the nodes that SqlSubqueryRefs finds.
+  virtual HRESULT RunSubquery(SqlNode& node) = 0;
+
+ protected:
+  ~SubqueryRunner() = default;
 };
 
 // How the filter geometry must relate to the shape of a row.
