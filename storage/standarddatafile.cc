@@ -107,38 +107,34 @@ HRESULT StandardDatafile::ReadState() {
 }
 
 bool StandardDatafile::MayWrite() {
-  if (!m_isWriting && IsOpen() && m_files.Main().GetMode() == eReadWrite &&
-      (m_isTemporary || m_catalog->HoldsLock(m_name, LockKind::kWrite))) {
-    m_isWriting = m_changedSinceOpen = true;
-  }
-  return m_isWriting;
+  return m_isWriting ||
+         (IsOpenForWriting() && (m_isTemporary || m_catalog->HoldsLock(m_name, LockKind::kWrite)));
 }
 
 HRESULT StandardDatafile::WriteScope::BeginWriting() {
-  if (!m_table.IsOpen() || m_table.m_mode != OpenMode::kReadWrite) return E_FAIL;
-  if (m_table.MayWrite()) return S_OK;
-  m_lock.emplace(m_table.m_catalog, m_table.m_name, LockKind::kWrite);
-  HRESULT result = m_lock->Acquire();
-  // The catalogue refreshes only the tables of its cache.
-  if (SUCCEEDED(result)) result = m_table.Refresh();
-  if (FAILED(result)) {
-    m_lock.reset();
-    return result;
+  if (!m_table.IsOpenForWriting()) return E_FAIL;
+  if (!m_table.MayWrite()) {
+    m_lock.emplace(m_table.m_catalog, m_table.m_name, LockKind::kWrite);
+    HRESULT result = m_lock->Acquire();
+    // The catalogue refreshes only the tables of its cache.
+    if (SUCCEEDED(result)) result = m_table.Refresh();
+    if (FAILED(result)) {
+      m_lock.reset();
+      return result;
+    }
   }
   m_table.m_isWriting = m_table.m_changedSinceOpen = true;
   return S_OK;
 }
 
 HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
-  const bool isReady = m_table.IsOpen() && m_table.m_mode == OpenMode::kReadWrite;
-  if (!isReady && FAILED(m_table.Open(OpenMode::kReadWrite))) return E_FAIL;
+  if (!m_table.IsOpenForWriting() && FAILED(m_table.Open(OpenMode::kReadWrite))) return E_FAIL;
   return Begin();
 }
 
 HRESULT StandardDatafile::Flush() {
   if (!IsOpen()) return S_OK;
   const HRESULT header = SaveHeaderIfDirty();
-  if (!m_isWriting) return header;
   const HRESULT indexes = m_indexManager ? m_indexManager->FlushIndexes() : S_OK;
   const HRESULT records = m_files.WriteHeaders();
   m_isWriting = false;

@@ -111,6 +111,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT FindObjectId(int32_t from, int32_t* objectId) override;
   int32_t TrimToLastObjectId() override;
 
+  bool IsOpenForWriting() const { return IsOpen() && m_files.Main().GetMode() == eReadWrite; }
   bool EnsureOpen();
   HRESULT OpenFiles(OpenMode mode);
   void CloseFiles();
