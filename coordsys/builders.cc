@@ -55,7 +55,8 @@ class Builder {
       case KX_TYPE_PRIMEM:
         return kx_primem_new_errext(Name(), values.primem.longitude, m_err);
       case KX_TYPE_SPHEROID:
-        return kx_spheroid_new_errext(Name(), values.spheroid.axis, values.spheroid.flattening, m_err);
+        return kx_spheroid_new_errext(Name(), values.spheroid.axis, values.spheroid.flattening,
+                                      m_err);
       case KX_TYPE_METADATA:
         return kx_metadata_new_errext(m_record.name, &values.metadata.extent,
                                       values.metadata.accuracy, values.metadata.area_code, m_err);

@@ -27,7 +27,8 @@ size_t CountAll(std::span<const Row> BuiltinKind::*table) {
 
 // The row of that number, or null; `owner` receives the tables of its kind.
 template <typename Row>
-const Row* AtAll(std::span<const Row> BuiltinKind::*table, size_t index, const BuiltinKind** owner) {
+const Row* AtAll(std::span<const Row> BuiltinKind::*table, size_t index,
+                 const BuiltinKind** owner) {
   for (const BuiltinKind& tables : kBuiltinKinds) {
     *owner = &tables;
     if (index < (tables.*table).size()) return &(tables.*table)[index];

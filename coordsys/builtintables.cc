@@ -26,7 +26,8 @@ const BuiltinRow* BuiltinKind::FindName(const char* name) const {
 }
 
 int BuiltinKind::CodeOfMacro(const char* macro) const {
-  const BuiltinRow* row = FindText(rows, rowsByMacro, &BuiltinRow::macro, macro, kx_keyword_compare);
+  const BuiltinRow* row =
+      FindText(rows, rowsByMacro, &BuiltinRow::macro, macro, kx_keyword_compare);
   if (row != nullptr) return row->code;
   for (const BuiltinMacro& alternate : alternateMacros) {
     if (kx_keyword_compare(alternate.name, macro) == 0) return alternate.code;

@@ -103,7 +103,8 @@ int kx_database_parse_spec(kx_database* descriptor, const char* text, uint32_t d
   if (std::strlen(head) >= KX_PATH_MAX || std::strlen(location) >= KX_PATH_MAX) return -1;
 
   const std::string_view name = kx_str_trim(head);
-  kx_str_copy(descriptor->name, head + (name.starts_with(kModulePrefix) ? kModulePrefix.size() : 0));
+  kx_str_copy(descriptor->name,
+              head + (name.starts_with(kModulePrefix) ? kModulePrefix.size() : 0));
   CopyTrimmed(descriptor->location, location);
 
   kx_strlist list;

@@ -12,16 +12,17 @@ namespace {
 // Kinds whose codes no database hands out: they belong to a list, or to the object described.
 constexpr uint32_t kKindsWithoutOwnCodes =
     KX_TYPE_METHOD | KX_TYPE_HTMETHOD | KX_TYPE_VTMETHOD | KX_TYPE_PROJECTION | KX_TYPE_PARAMETER |
-    KX_TYPE_AREAINFO | KX_TYPE_METADATA | KX_TYPE_DESCRIPTION | KX_TYPE_DISPNAME | KX_TYPE_DEFSTRING;
+    KX_TYPE_AREAINFO | KX_TYPE_METADATA | KX_TYPE_DESCRIPTION | KX_TYPE_DISPNAME |
+    KX_TYPE_DEFSTRING;
 
 // Calls `visit` for each database that takes part, newest first, until it returns true.
 template <typename Visit>
 void VisitDatabases(int id, const char* language, uint32_t kind, Visit visit) {
   kx_database_startup(nullptr, 0);
   for (kx_db* db = kx_database_next(nullptr); db != nullptr; db = kx_database_next(db)) {
-    const bool isAsked = id != KX_ALL_DATABASES
-                             ? id == db->id
-                             : kx_str_is_empty(language) || !kx_name_compare(language, db->language);
+    const bool isAsked = id != KX_ALL_DATABASES ? id == db->id
+                                                : kx_str_is_empty(language) ||
+                                                      !kx_name_compare(language, db->language);
     if (isAsked && db->enabled && (db->kinds & kind) && visit(*db)) return;
   }
 }
@@ -35,7 +36,8 @@ bool MaySupply(const kx_db& db, uint32_t kind, uint32_t type, const kx_dbrec& re
 
 void DefaultAuthority(const kx_db& db, kx_dbrec& record) {
   if (*record.authority_name == '\0') {
-    kx_str_copy(record.authority_name, *db.authority_name ? db.authority_name : KX_AUTHORITY_CUSTOM);
+    kx_str_copy(record.authority_name,
+                *db.authority_name ? db.authority_name : KX_AUTHORITY_CUSTOM);
   }
   if (*record.authority_version == '\0') {
     kx_str_copy(record.authority_version, db.authority_version);
@@ -44,7 +46,8 @@ void DefaultAuthority(const kx_db& db, kx_dbrec& record) {
 
 uint32_t StatusOfObject(kx_db& db, uint32_t kind, const kx_dbrec& object) {
   kx_dbrec entry = {};
-  if (db.vector->lookup(&db, kind, KX_RECORD_STATUS, &object.values.code, KX_KEY_CODE, &entry) == 0) {
+  if (db.vector->lookup(&db, kind, KX_RECORD_STATUS, &object.values.code, KX_KEY_CODE, &entry) ==
+      0) {
     return entry.values.status.status;
   }
   if (object.status != KX_STATUS_NONE) return object.status;

@@ -32,10 +32,10 @@ inline kx_object* kx_factory_object_err(int code, kx_err* err) {
 inline kx_object* kx_factory_object(int code) { return kx_factory_object_err(code, nullptr); }
 
 // kx_factory_<kind>(code) and kx_factory_<kind>_err(code, err).
-#define KX_FACTORY_OF(kind) \
-  inline kx_##kind* kx_factory_##kind##_err(int code, kx_err* err) { \
+#define KX_FACTORY_OF(kind)                                                              \
+  inline kx_##kind* kx_factory_##kind##_err(int code, kx_err* err) {                     \
     return static_cast<kx_##kind*>(kx_factory_by_type_err(kx_##kind::kKind, code, err)); \
-  } \
+  }                                                                                      \
   inline kx_##kind* kx_factory_##kind(int code) { return kx_factory_##kind##_err(code, nullptr); }
 
 KX_FACTORY_OF(geogcs)

@@ -173,27 +173,45 @@ struct kx_dbrec {
 // The size of a kind's value block; 0 for kinds that are not stored as records.
 constexpr size_t kx_dbrec_kind_size(uint32_t kind) {
   switch (kind) {
-    case KX_TYPE_GEOGCS: return sizeof(kx_geogcs_values);
-    case KX_TYPE_PROJCS: return sizeof(kx_projcs_values);
-    case KX_TYPE_GEOXYZCS: return sizeof(kx_geoxyzcs_values);
-    case KX_TYPE_VERTCS: return sizeof(kx_vertcs_values);
-    case KX_TYPE_HVCOORDSYS: return sizeof(kx_hvcoordsys_values);
-    case KX_TYPE_DATUM: return sizeof(kx_datum_values);
-    case KX_TYPE_VDATUM: return sizeof(int32_t);
-    case KX_TYPE_GEOGTRAN: return sizeof(kx_geogtran_values);
-    case KX_TYPE_VERTTRAN: return sizeof(kx_verttran_values);
-    case KX_TYPE_ANGUNIT: return offsetof(kx_unit_values, refcode);
+    case KX_TYPE_GEOGCS:
+      return sizeof(kx_geogcs_values);
+    case KX_TYPE_PROJCS:
+      return sizeof(kx_projcs_values);
+    case KX_TYPE_GEOXYZCS:
+      return sizeof(kx_geoxyzcs_values);
+    case KX_TYPE_VERTCS:
+      return sizeof(kx_vertcs_values);
+    case KX_TYPE_HVCOORDSYS:
+      return sizeof(kx_hvcoordsys_values);
+    case KX_TYPE_DATUM:
+      return sizeof(kx_datum_values);
+    case KX_TYPE_VDATUM:
+      return sizeof(int32_t);
+    case KX_TYPE_GEOGTRAN:
+      return sizeof(kx_geogtran_values);
+    case KX_TYPE_VERTTRAN:
+      return sizeof(kx_verttran_values);
+    case KX_TYPE_ANGUNIT:
+      return offsetof(kx_unit_values, refcode);
     case KX_TYPE_LINUNIT:
     case KX_TYPE_AREAUNIT:
-    case KX_TYPE_TIMEUNIT: return sizeof(kx_unit_values);
-    case KX_TYPE_PRIMEM: return sizeof(kx_primem_values);
-    case KX_TYPE_SPHEROID: return sizeof(kx_spheroid_values);
+    case KX_TYPE_TIMEUNIT:
+      return sizeof(kx_unit_values);
+    case KX_TYPE_PRIMEM:
+      return sizeof(kx_primem_values);
+    case KX_TYPE_SPHEROID:
+      return sizeof(kx_spheroid_values);
     case KX_TYPE_DISPNAME:
-    case KX_TYPE_DEFSTRING: return sizeof(kx_described_values);
-    case KX_TYPE_METADATA: return sizeof(kx_metadata_values);
-    case KX_TYPE_AREAINFO: return sizeof(kx_areainfo_values);
-    case KX_TYPE_DESCRIPTION: return sizeof(kx_description_values);
-    default: return 0;
+    case KX_TYPE_DEFSTRING:
+      return sizeof(kx_described_values);
+    case KX_TYPE_METADATA:
+      return sizeof(kx_metadata_values);
+    case KX_TYPE_AREAINFO:
+      return sizeof(kx_areainfo_values);
+    case KX_TYPE_DESCRIPTION:
+      return sizeof(kx_description_values);
+    default:
+      return 0;
   }
 }
 constexpr size_t kx_dbrec_size(uint32_t kind) {

@@ -1,8 +1,8 @@
 // Translation between the library's canonical names and those that other systems use.
 //
 // A naming context ("EPSG", "Oracle") tells whose names are meant. A synonym without a context
-// is understood from every system, but written for none. The context "*" matches the synonyms of all contexts when reading, "!"
-// only those without one.
+// is understood from every system, but written for none. The context "*" matches the synonyms of
+// all contexts when reading, "!" only those without one.
 
 #pragma once
 

@@ -1,0 +1,39 @@
+#include "coordsys/databasemodule.h"
+
+#include <dlfcn.h>
+
+#include <new>
+
+#include "coordsys/memory.h"
+#include "coordsys/textfiles.h"
+#include "coordsys/textutil.h"
+
+namespace tabrinx {
+
+struct kx_db_dll {
+  void* library;
+};
+
+kx_db_dll* kx_db_dll_load(const char* name) {
+  char path[PATH_MAX];
+  if (kx_str_is_empty(name) || !kx_path_assign(path, name)) return nullptr;
+  if (kx_path_extension(path) == nullptr && !kx_path_add_extension(path, "so")) return nullptr;
+  kx_path_set_separators(path, KX_SEPARATOR_PLATFORM);
+
+  void* block = kx_mem_alloc(sizeof(kx_db_dll));
+  if (block == nullptr) return nullptr;
+  if (void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL)) return new (block) kx_db_dll{library};
+  kx_mem_free(block);
+  return nullptr;
+}
+
+void* kx_db_dll_symbol(const kx_db_dll* module, const char* symbol) {
+  return module != nullptr && symbol != nullptr ? dlsym(module->library, symbol) : nullptr;
+}
+
+void kx_db_dll_free(kx_db_dll* module, bool unload) {
+  if (module != nullptr && unload) dlclose(module->library);
+  kx_mem_free(module);
+}
+
+}  // namespace tabrinx

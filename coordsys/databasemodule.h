@@ -1,0 +1,17 @@
+// Loading of shared libraries that hold a database backend.
+
+#pragma once
+
+namespace tabrinx {
+
+struct kx_db_dll;
+
+// A name without a folder is searched as the system searches libraries; one without an extension
+// gets ".so". Null when it cannot be loaded.
+kx_db_dll* kx_db_dll_load(const char* name);
+// The address of an exported symbol, or null.
+void* kx_db_dll_symbol(const kx_db_dll* module, const char* symbol);
+// Frees the handle. Unless `unload` is set the library stays in the process.
+void kx_db_dll_free(kx_db_dll* module, bool unload);
+
+}  // namespace tabrinx
