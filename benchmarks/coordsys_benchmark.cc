@@ -19,7 +19,8 @@ BENCHMARK(BuildByCode)->Arg(4326)->Arg(kUtm33North);
 
 void RecordByCode(benchmark::State& state) {
   kx_dbrec record;
-  for (auto _ : state) kx_factory_lookup_code(KX_ALL_DATABASES, KX_TYPE_PROJCS, kUtm33North, &record);
+  for (auto _ : state)
+    kx_factory_lookup_code(KX_ALL_DATABASES, KX_TYPE_PROJCS, kUtm33North, &record);
 }
 BENCHMARK(RecordByCode);
 

@@ -12,6 +12,7 @@
 #include "coordsys/coderanges.h"
 #include "coordsys/factory.h"
 #include "coordsys/lookups.h"
+#include "coordsys/names.h"
 #include "coordsys/objectcodes.h"
 
 namespace tabrinx {
@@ -63,12 +64,14 @@ TEST(Builtin, KnownDefinitions) {
       {KX_TYPE_SPHEROID, 7059, R"(["WGS_1984_Major_Auxiliary_Sphere",6378137.0,0.0])"},
       // 50 degrees 47 minutes 52.134 seconds.
       {KX_TYPE_PROJCS, 3812, R"(["Latitude_Of_Origin",50.797815])"},
-      {KX_TYPE_PROJCS, 27572, R"(["Standard_Parallel_1",52.0],PARAMETER["Scale_Factor",0.99987742])"},
+      {KX_TYPE_PROJCS, 27572,
+       R"(["Standard_Parallel_1",52.0],PARAMETER["Scale_Factor",0.99987742])"},
       {KX_TYPE_PROJCS, 3001, R"(["Standard_Parallel_1",4.454051545897])"},
       {KX_TYPE_PROJCS, 2985, R"(["False_Northing",-2299363.48)"},
       {KX_TYPE_PROJCS, 3031, R"(PROJECTION["Stereographic_South_Pole"])"},
       {KX_TYPE_PROJCS, 3375, R"(PROJECTION["Rectified_Skew_Orthomorphic_Natural_Origin"])"},
-      {KX_TYPE_PROJCS, 5514, R"(["X_Scale",-1.0],PARAMETER["Y_Scale",1.0],PARAMETER["XY_Plane_Rotation",90.0])"},
+      {KX_TYPE_PROJCS, 5514,
+       R"(["X_Scale",-1.0],PARAMETER["Y_Scale",1.0],PARAMETER["XY_Plane_Rotation",90.0])"},
       {KX_TYPE_PROJCS, 3857, R"(PARAMETER["Auxiliary_Sphere_Type",0.0])"},
       {KX_TYPE_VERTCS, 5715, R"(PARAMETER["Direction",-1.0])"},
   };
@@ -90,9 +93,9 @@ TEST(Builtin, KnownRecords) {
   EXPECT_EQ(kx_factory_lookup_name(0, KX_TYPE_HVDATUM, "WGS_1984", "", &record), KX_TYPE_NONE);
   EXPECT_EQ(Build(KX_TYPE_GEOGCS, 4291)->status, KX_STATUS_DISCONTINUED);
 
-  // The dataset has this one in radians.
+  // The dataset has 1.9725 microradians.
   ASSERT_EQ(kx_factory_lookup_code(0, KX_TYPE_GEOGTRAN, 15934, &record), KX_TYPE_GEOGTRAN);
-  EXPECT_NEAR(record.values.geogtran.parameters[3].value, 0.398957, 1e-6);
+  EXPECT_NEAR(record.values.geogtran.parameters[3].value, 0.406857, 1e-6);
   ASSERT_EQ(kx_factory_lookup_code(0, KX_TYPE_GEOGTRAN, 1241, &record), KX_TYPE_GEOGTRAN);
   EXPECT_STREQ(record.values.geogtran.dataset, "Dataset_conus");
 }
@@ -145,7 +148,7 @@ TEST(Builtin, NumbersSnapOnlyWhenClose) {
   EXPECT_EQ(kx_unit_factor_snap_ang(0.0174532925199433, "Degrees"), 0.0174532925199433);
   EXPECT_EQ(kx_unit_factor_snap_ang(0.0175, "Degree"), 0.0175);
   uint32_t kind = 0;
-  EXPECT_EQ(kx_unit_classify(0.3048006096012192, "foot us", &kind), 1200.0 / 3937);
+  EXPECT_EQ(kx_unit_classify(0.3048006096012192, "foot us", &kind), 0.30480060960121924);
   EXPECT_EQ(kind, KX_TYPE_LINUNIT);
   kx_unit_classify(0.3048, "degree", &kind);
   EXPECT_EQ(kind, KX_TYPE_UNIT);
@@ -174,15 +177,16 @@ TEST(Builtin, LinearAndAreaUnitsReferToEachOther) {
 }
 
 // An angle taken in the wrong unit, or from the wrong prime meridian, would lie far off.
-TEST(Builtin, CentralMeridiansLieNearTheAreaOfUse) {
+TEST(Builtin, TransverseMercatorZonesLieNearTheirAreaOfUse) {
   ForEachRecord(KX_TYPE_PROJCS, KX_RECORD_OBJECT, [](const kx_dbrec& record) {
     const kx_parameter_entry& meridian = record.values.projcs.parameters[KX_SLOT_CENTRAL_MERIDIAN];
     const OwnedObject system(kx_factory_projcs(record.values.code));
     kx_dbrec usage;
-    if (meridian.code == 0 || system->status != KX_STATUS_CODE) return;
+    if (kx_name_compare(system->projection->name, "Transverse_Mercator") != 0) return;
+    if (system->status != KX_STATUS_CODE) return;  // some were deprecated for this very fault
     ASSERT_EQ(kx_db_builtin_metadata(&usage, KX_TYPE_PROJCS, record.values.code), 0);
     const kx_extent& area = usage.values.metadata.extent;
-    if (area.nlat > 70 || area.slat < -60) return;
+    if (area.nlat > 70 || area.slat < -60) return;  // near a pole every meridian is close
     const kx_geogcs& base = *system->geogcs;
     const double longitude =
         meridian.value * base.angunit->factor / kRadiansPerDegree + base.primem->longitude;

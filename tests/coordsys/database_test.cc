@@ -161,7 +161,7 @@ TEST_F(Databases, FactoryErrors) {
     uint32_t kind;
     int code, error;
   } cases[] = {
-      {KX_TYPE_GEOGCS, 32633, 201}, {KX_TYPE_GEOXYZCS, 4978, 201}, {KX_TYPE_NONE, 1023, 225},
+      {KX_TYPE_GEOGCS, 32633, 201}, {KX_TYPE_GEOXYZCS, 4978, 201},   {KX_TYPE_NONE, 1023, 225},
       {KX_TYPE_NONE, 4326, 226},    {KX_TYPE_GEOGCS, kOwnGeogcs, 0}, {KX_TYPE_GEOGTRAN, 1024, 516},
   };
   for (const auto& c : cases) {
@@ -292,8 +292,8 @@ TEST_F(Databases, SynonymsAreTheSameBeforeAndAfterStartUp) {
        "GCS_Deutsches_Hauptdreiecksnetz", ""},
       {kx_name_from_synonym, KX_TYPE_LINUNIT, "metre", "EPSG", "Meter", "Metre"},
       {kx_name_from_synonym, KX_TYPE_LINUNIT, nullptr, "EPSG", "", ""},
-      {kx_name_to_synonym, KX_TYPE_PROJCS, "Accra_Ghana_Grid", "EPSG", "Accra / Ghana National Grid",
-       "Accra / Ghana National Grid"},
+      {kx_name_to_synonym, KX_TYPE_PROJCS, "Accra_Ghana_Grid", "EPSG",
+       "Accra / Ghana National Grid", "Accra / Ghana National Grid"},
       {kx_name_to_synonym, KX_TYPE_PROJCS, "Accra_Ghana_Grid", "", "Accra_Ghana_Grid", ""},
       {kx_name_to_synonym, KX_TYPE_ANGUNIT, "Degree", "EPSG", "Degree", ""},
       {kx_name_to_synonym, KX_TYPE_GEOGCS, "GCS_Deutsches_Hauptdreiecksnetz", "!",

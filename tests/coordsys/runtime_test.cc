@@ -185,7 +185,8 @@ TEST(Numbers, AnyDoubleReadsBackToFifteenDigits) {
   for (int i = 0; i < 50000; ++i) {
     const double value = (i % 2 ? 1 : -1) * std::pow(10, exponent(random));
     char text[KX_NUMBER_MAX];
-    ASSERT_NEAR(kx_string_to_double(kx_double_to_string(value, text, 16)) / value, 1, 6e-15) << text;
+    ASSERT_NEAR(kx_string_to_double(kx_double_to_string(value, text, 16)) / value, 1, 6e-15)
+        << text;
   }
 }
 

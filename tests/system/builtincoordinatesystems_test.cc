@@ -25,9 +25,18 @@ TEST(BuiltinCoordinateSystems, KnownRows) {
       {3819, Kind::kGeographic, "GCS_HD1909", {0.0174532925199433, -400, -90, 400, 90, 1e-9}},
       {4326, Kind::kGeographic, "GCS_WGS_1984", {0.0174532925199433, -400, -90, 400, 90, 1e-9}},
       {4807, Kind::kGeographic, "GCS_NTF_Paris", {0.01570796326794897, -400, -90, 400, 90, 1e-9}},
-      {2000, Kind::kProjected, "Anguilla_1957_British_West_Indies_Grid", {1, -5220500, -9997000, 6020500, 9997000, 1e-4}},
-      {3857, Kind::kProjected, "WGS_1984_Web_Mercator_Auxiliary_Sphere", {1, -20037700, -30241100, 20037700, 30241100, 1e-4}},
-      {32633, Kind::kProjected, "WGS_1984_UTM_Zone_33N", {1, -5120900, -9998100, 6120900, 9998100, 1e-4}},
+      {2000,
+       Kind::kProjected,
+       "Anguilla_1957_British_West_Indies_Grid",
+       {1, -5220500, -9997000, 6020500, 9997000, 1e-4}},
+      {3857,
+       Kind::kProjected,
+       "WGS_1984_Web_Mercator_Auxiliary_Sphere",
+       {1, -20037700, -30241100, 20037700, 30241100, 1e-4}},
+      {32633,
+       Kind::kProjected,
+       "WGS_1984_UTM_Zone_33N",
+       {1, -5120900, -9998100, 6120900, 9998100, 1e-4}},
   };
   for (const auto& c : cases) {
     const Record* row;
@@ -36,7 +45,9 @@ TEST(BuiltinCoordinateSystems, KnownRows) {
     EXPECT_EQ(kind, c.kind);
     EXPECT_STREQ(row->name, c.name);
     EXPECT_STREQ(row->authority, "EPSG");
-    EXPECT_EQ((std::array{row->unitFactor, row->xmin, row->ymin, row->xmax, row->ymax, row->resolution}), c.numbers);
+    EXPECT_EQ(
+        (std::array{row->unitFactor, row->xmin, row->ymin, row->xmax, row->ymax, row->resolution}),
+        c.numbers);
   }
 }
 
@@ -91,8 +102,9 @@ void ExpectSoundProjectedRow(const Record& row, const kx_projcs& system) {
 
 TEST(BuiltinCoordinateSystems, EveryRowIsWhatTheLibraryWrites) {
   std::set<int> ids;
-  for (const auto& [table, kind] : {std::pair{+BuiltinGeographicCoordinateSystems, KX_TYPE_GEOGCS},
-                                    std::pair{+BuiltinProjectedCoordinateSystems, KX_TYPE_PROJCS}}) {
+  for (const auto& [table, kind] :
+       {std::pair{+BuiltinGeographicCoordinateSystems, KX_TYPE_GEOGCS},
+        std::pair{+BuiltinProjectedCoordinateSystems, KX_TYPE_PROJCS}}) {
     int count = 0;
     for (const Record* row = table; row->wkid != 0 && !HasFailure(); ++row, ++count) {
       SCOPED_TRACE(row->wkid);
