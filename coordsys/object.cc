@@ -101,8 +101,12 @@ kx_object* ReadBareCompound(const char* text, kx_err* err) {
   }
   OwnedObject<kx_vertcs> vertical;
   if (const char* clause = FindClause(text, kVertcsClass)) {
-    vertical.reset(kx_vertcs_from_string_err(clause, err));
-    if (err && err->code == KX_ERR_NO_MEMORY) return nullptr;
+    kx_err own;
+    kx_err* record = err ? err : &own;
+    vertical.reset(kx_vertcs_from_string_err(clause, record));
+    if (record->code == KX_ERR_NO_MEMORY) return nullptr;
+    // The reader forgives more when it has no record to report to.
+    if (!vertical && !err) vertical.reset(kx_vertcs_from_string(clause));
   }
 
   const Reporter reporter(err, KX_CATEGORY_WKT, KX_TYPE_HVCOORDSYS, "from_wkt_errext");

@@ -41,7 +41,7 @@ Values StoredValues(const ParameterArray& parameters) {
 }
 
 // Whether the parameter says what its absence would.
-bool IsDefault(const kx_parameter& parameter) {
+bool kx_projcs_parameter_is_default(const kx_parameter& parameter) {
   const int code = parameter.code;
   return (code == KX_PAR_FALSE_EASTING || code == KX_PAR_FALSE_NORTHING ||
           code == KX_PAR_SCALE_FACTOR) &&
@@ -50,7 +50,7 @@ bool IsDefault(const kx_parameter& parameter) {
 
 bool SlotsMatch(const kx_parameter* a, const kx_parameter* b) {
   if (a && b) return kx_parameter_eq(a, b);
-  return a == b || IsDefault(a ? *a : *b);
+  return a == b || kx_projcs_parameter_is_default(a ? *a : *b);
 }
 
 kx_constants_state ComputeConstants(const kx_projcs& projcs) {

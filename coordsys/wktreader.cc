@@ -142,11 +142,12 @@ bool WktClause::ReadPart(const ObjectParts::Place& place, const kx_class_entry& 
     Refuse(place.rule->duplicateError);
     return false;
   }
-  place.object->reset(ReadClause(kind, tokens, m_auth, err()));
-  if (*place.object) return true;
   // Stored texts rely on these two kinds passing over broken metadata when nobody asks for errors.
-  return kind.kind == KX_TYPE_METADATA && !err() &&
-         (m_kind.kind & (KX_TYPE_VERTCS | KX_TYPE_HVCOORDSYS));
+  const bool forgiven = kind.kind == KX_TYPE_METADATA && !err() &&
+                        (m_kind.kind & (KX_TYPE_VERTCS | KX_TYPE_HVCOORDSYS));
+  kx_err own;
+  place.object->reset(ReadClause(kind, tokens, m_auth, forgiven ? &own : err()));
+  return *place.object || (forgiven && own.code != KX_ERR_NO_MEMORY);
 }
 
 bool WktClause::ReadParameter(Tokens tokens) {
