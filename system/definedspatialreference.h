@@ -6,7 +6,7 @@
 namespace tabrinx {
 
 // Reads the horizontal system of a well-known text or its XML form. E_FAIL when the text holds no
-// coordinate system; E_NOTIMPL, with an error record, when it holds a vertical one.
+// whole coordinate system; E_NOTIMPL, with an error record, when it holds a vertical one.
 HRESULT ReadHorizontalDefinition(const std::string& text, OwnedObject<kx_coordsys>* horizontal);
 
 // A spatial reference with a definition: a shared horizontal system and, optionally, a vertical one

@@ -163,6 +163,16 @@ TEST(Geographic, ChoosesTheLongitudeRangeThatCoversAnExtent) {
   }
 }
 
+TEST(Geographic, SnapsItsDefaultOriginWithoutChanging) {
+  const Geographic system = FromText(Custom());
+  system->SetXYOriginAndScale(1, 2, 1e6);
+  const Geographic before = CloneObject(system.Get());
+  WKSPoint origin;
+  ASSERT_TRUE(ComputeSnappedDefaultOrigin(system, &origin));
+  EXPECT_EQ(origin, WKSPoint(-6.981));
+  EXPECT_EQ(system->IsPrecisionEqual(before, nullptr), S_OK);
+}
+
 TEST(Geographic, TwoReadingsOfACustomDefinitionAreEqual) {
   const Geographic system = FromText(Custom());
   EXPECT_EQ(Get<int32_t>(system, &ISpatialReference::GetFactoryCode), 0);
@@ -285,11 +295,25 @@ TEST_F(Factory, SaysWhatItCannotMake) {
   EXPECT_EQ(records, 4);
 }
 
+TEST_F(Factory, ReadsTheXmlForm) {
+  const Geographic system = FromText(Custom());
+  char xml[KX_BUFFER_MAX];
+  kx_coordsys_to_string_opts(BlockOf(system)->CoordSys(), KX_OPT_XML, xml);
+  ASSERT_EQ(xml[0], '<');
+  EXPECT_EQ(Exported(Create(xml)), Custom());
+}
+
+TEST_F(Factory, RefusesATextThatWasCutShort) {
+  const std::string good = TextOf(kWgs84);
+  for (size_t length = 0; length < good.size() - 1; ++length)
+    Create(good.substr(0, length), E_FAIL);
+  EXPECT_EQ(Exported(Create(good.substr(0, good.size() - 1))), good);  // Only a bracket is lost.
+}
+
 TEST_F(Factory, DamagedTextsEndQuickly) {
   std::vector<std::string> texts = {Custom("6378137.0,1.0"), Custom("6378137.0,1.5"),
                                     Custom("1e-300,2.0"), Custom("1e308,0.0")};
   const std::string good = TextOf(kWgs84);
-  for (size_t length = 0; length < good.size(); ++length) texts.push_back(good.substr(0, length));
   std::string nested;
   for (int i = 0; i < 400; ++i) nested += "GEOGCS[";
   texts.push_back(nested);
