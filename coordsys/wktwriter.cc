@@ -103,11 +103,10 @@ void WktWriter::InnerClause(const kx_object* object, uint32_t options) {
 
 void WktWriter::Opening(const kx_object& object, const char* keyword) {
   char synonym[KX_NAME_MAX];
+  const char* written =
+      HasOption(KX_OPT_CANONICAL_NAMES) ? object.name : WrittenName(object, m_auth, synonym);
   const auto* dispname = ObjectAs<kx_dispname>(&object);
-  const Quotable name = dispname ? Quotable(dispname->text)
-                        : HasOption(KX_OPT_CANONICAL_NAMES)
-                            ? Quotable(object.name)
-                            : Quotable(WrittenName(object, m_auth, synonym));
+  const Quotable name = dispname ? Quotable(dispname->text) : Quotable(written);
   char opening[KX_NAME_MAX + sizeof name.text];
   const int length = kx_wkt_put_keyword(opening, keyword, name.text);
   Append(std::string_view(opening, length));
