@@ -1,7 +1,6 @@
 #include "coordsys/builtinrecords.h"
 
 #include <cstring>
-#include <string_view>
 
 #include "coordsys/angles.h"
 #include "coordsys/coderanges.h"

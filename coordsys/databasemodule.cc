@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <new>
-
 #include "coordsys/memory.h"
 #include "coordsys/textfiles.h"
 #include "coordsys/textutil.h"
@@ -20,11 +18,10 @@ kx_db_dll* kx_db_dll_load(const char* name) {
   if (kx_path_extension(path) == nullptr && !kx_path_add_extension(path, "so")) return nullptr;
   kx_path_set_separators(path, KX_SEPARATOR_PLATFORM);
 
-  void* block = kx_mem_alloc(sizeof(kx_db_dll));
-  if (block == nullptr) return nullptr;
-  if (void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL)) return new (block) kx_db_dll{library};
-  kx_mem_free(block);
-  return nullptr;
+  HeapBlock<kx_db_dll> module(NewHeapRecord<kx_db_dll>());
+  if (module == nullptr) return nullptr;
+  module->library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  return module->library != nullptr ? module.release() : nullptr;
 }
 
 void* kx_db_dll_symbol(const kx_db_dll* module, const char* symbol) {

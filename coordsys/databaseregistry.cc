@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <new>
 
 #include "coordsys/builtindatabase.h"
 #include "coordsys/lookups.h"
@@ -91,9 +90,8 @@ bool Serves(const OpenDatabase& db, const kx_database& wanted) {
 }
 
 int OpenNew(const kx_database& descriptor, const kx_database_vector& backend, kx_err* err) {
-  void* block = kx_mem_alloc(sizeof(OpenDatabase));
-  if (block == nullptr) return FailToOpen(err, KX_ERR_NO_MEMORY, descriptor);
-  auto* db = new (block) OpenDatabase{};
+  auto* db = NewHeapRecord<OpenDatabase>();
+  if (db == nullptr) return FailToOpen(err, KX_ERR_NO_MEMORY, descriptor);
   CopySettings(*db, descriptor);
   db->vector = &backend;
   db->enabled = true;

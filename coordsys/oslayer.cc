@@ -5,7 +5,6 @@
 
 #include <cstring>
 #include <mutex>
-#include <new>
 
 #include "coordsys/memory.h"
 #include "coordsys/textfiles.h"
@@ -122,10 +121,7 @@ struct kx_lock {
   int entries = 0;
 };
 
-kx_lock* kx_lock_new() {
-  void* block = kx_mem_alloc(sizeof(kx_lock));
-  return block != nullptr ? new (block) kx_lock : nullptr;
-}
+kx_lock* kx_lock_new() { return NewHeapRecord<kx_lock>(); }
 
 void kx_lock_enter(kx_lock* lock) {
   if (lock == nullptr) return;

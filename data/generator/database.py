@@ -1,5 +1,7 @@
 """Writes the tables of the built-in database; coordsys/builtintables.h describes them."""
 
+from itertools import starmap
+
 from cppsource import Source, braces
 from naming import loose_key
 
@@ -21,7 +23,8 @@ class _Writer:
 
     def _run_of_numbers(self, definition):
         slots = self.model.parameter_slots
-        run = [(*slots[name], value) for name, value in self.model.in_slot_order(definition.parameters)]
+        parameters = self.model.in_slot_order(definition.parameters)
+        run = [(*slots[name], value) for name, value in parameters]
         run = tuple(run + [(0, 0, value) for value in definition.numbers])
         if run not in self._runs:
             self._runs[run] = len(self.numbers)
@@ -40,37 +43,33 @@ class _Writer:
         )
 
     def _unit(self, row):
-        text = self.source.text
-        return braces(row.code, text(row.name), *row.numbers, *map(text, row.unit_texts), *row.parts)
+        name, *texts = map(self.source.text, (row.name, *row.unit_texts))
+        return braces(row.code, name, *row.numbers, *texts, *row.parts)
 
     def kind(self, kind):
         text = self.source.text
         rows = kind.rows()
         if len({row.macro for row in rows}) != len(rows):
             raise ValueError(f"two definitions of the kind {kind.word} share a macro name")
-        members = {
-            "rows": ("BuiltinRow", map(self._row, rows)),
-            "rowsByName": ("uint16_t", _order(rows, lambda row: loose_key(row.name))),
-            "rowsByMacro": ("uint16_t", _order(rows, lambda row: row.macro)),
-            "units": ("kx_unit_row", [self._unit(row) for row in rows if row.unit_texts]),
-            "codeChanges": ("BuiltinChange", [braces(*c) for c in sorted(kind.code_changes.items())]),
-            "statuses": ("BuiltinStatus", [braces(*s) for s in sorted(kind.statuses.items())]),
-            "authorities": (
-                "BuiltinAuthority",
-                [braces(code, *map(text, texts)) for code, texts in sorted(kind.authorities.items())],
-            ),
-            "usages": ("BuiltinUsage", [braces(r.code, r.area, r.accuracy) for r in rows if r.area]),
-            "alternateMacros": (
-                "BuiltinMacro",
-                [braces(code, text(name)) for name, code in kind.alternate_macros.items()],
-            ),
-            "synonyms": ("kx_synonym_entry", [braces(*map(text, s[:3]), s[3]) for s in kind.synonyms]),
-            "synonymsByCanonical": ("uint16_t", _order(kind.synonyms, lambda s: (loose_key(s[1]), s[3]))),
-        }
-        spans = [
-            f".{member}={self.source.array(element, f'{kind.word}_{member}', values)}"
-            for member, (element, values) in members.items()
-        ]
+        spans = []
+
+        def add(member, element, values):
+            spans.append(f".{member}={self.source.array(element, f'{kind.word}_{member}', values)}")
+
+        add("rows", "BuiltinRow", map(self._row, rows))
+        add("rowsByName", "uint16_t", _order(rows, lambda row: loose_key(row.name)))
+        add("rowsByMacro", "uint16_t", _order(rows, lambda row: row.macro))
+        add("units", "kx_unit_row", [self._unit(row) for row in rows if row.unit_texts])
+        add("codeChanges", "BuiltinChange", starmap(braces, sorted(kind.code_changes.items())))
+        add("statuses", "BuiltinStatus", starmap(braces, sorted(kind.statuses.items())))
+        authorities = sorted(kind.authorities.items())
+        add("authorities", "BuiltinAuthority", [braces(c, *map(text, t)) for c, t in authorities])
+        add("usages", "BuiltinUsage", [braces(r.code, r.area, r.accuracy) for r in rows if r.area])
+        alternates = kind.alternate_macros.items()
+        add("alternateMacros", "BuiltinMacro", [braces(c, text(name)) for name, c in alternates])
+        synonyms = kind.synonyms
+        add("synonyms", "kx_synonym_entry", [braces(*map(text, s[:3]), s[3]) for s in synonyms])
+        add("synonymsByCanonical", "uint16_t", _order(synonyms, lambda s: (loose_key(s[1]), s[3])))
         return braces(f".kind={_constant(kind.word)}", *spans)
 
 

@@ -24,9 +24,8 @@ class Importer:
         self._systems = sources.dataset_by_code("geodetic_crs")
         self._datums = sources.dataset_by_code("geodetic_datums")
         self._conversions = sources.dataset_by_code("conversions")
-        self._first_axes = {
-            row["coordinate_system"]: row for row in sources.dataset("axes") if row["position"] == "1"
-        }
+        axes = sources.dataset("axes")
+        self._first_axes = {row["coordinate_system"]: row for row in axes if row["position"] == "1"}
         self._usages = {(r["table"], r["code"]): int(r["area"]) for r in sources.dataset("usages")}
         self._replacements = {
             (row["table"], int(row["code"])): int(row["replacement"])
@@ -41,9 +40,6 @@ class Importer:
         self._add_library_lists()
         self._add_units()
         self._add_areas()
-        transformation_rows = [
-            (table, row) for table in TRANSFORMATION_TABLES for row in sources.dataset(table + "s")
-        ]
         for word, make, table, file in (
             ("spheroid", self._spheroid, "ellipsoid", "ellipsoids"),
             ("primem", self._primem, "prime_meridian", "prime_meridians"),
@@ -55,9 +51,7 @@ class Importer:
             ("hvcoordsys", self._hvcoordsys, "compound_crs", "compound_crs"),
         ):
             self._import(word, make, [(table, row) for row in sources.dataset(file)])
-        is_vertical = lambda entry: int(entry[1]["method"]) == transformations.VERTICAL_OFFSET
-        self._import("geogtran", self._geogtran, [t for t in transformation_rows if not is_vertical(t)])
-        self._import("verttran", self._verttran, filter(is_vertical, transformation_rows))
+        self._import_transformations()
         self._add_hand_kept_rows()
         self._add_folders()
         for kind in self.model.kinds.values():
@@ -160,6 +154,15 @@ class Importer:
         self._retire_deprecated(kind, replacements)
         self._settle_names(kind)
 
+    def _import_transformations(self):
+        geographic, vertical = [], []
+        for table in TRANSFORMATION_TABLES:
+            for row in sources.dataset(table + "s"):
+                is_vertical = int(row["method"]) == transformations.VERTICAL_OFFSET
+                (vertical if is_vertical else geographic).append((table, row))
+        self._import("geogtran", self._geogtran, geographic)
+        self._import("verttran", self._verttran, vertical)
+
     @staticmethod
     def _retire_deprecated(kind, replacements):
         for old in [definition for definition in kind.rows() if definition.deprecated]:
@@ -250,7 +253,8 @@ class Importer:
         primem = self._part(self._datums[datum.code]["prime_meridian"], "primem")
         # All other angular units of the dataset's axes are notations of the degree.
         unit = sources.GRAD if self._unit_of(row) == sources.GRAD else sources.DEGREE
-        return Definition(code, f"GCS_{self._geographic_name(row)}", (datum.code, primem.code, unit))
+        name = f"GCS_{self._geographic_name(row)}"
+        return Definition(code, name, (datum.code, primem.code, unit))
 
     def _projcs(self, code, row):
         geogcs = self._part(row["geodetic_crs"], "geogcs")

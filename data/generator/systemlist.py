@@ -71,7 +71,8 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
     def outwards(value, side):
         return float(side * (math.ceil(side * value / DOMAIN_STEP) + 1) * DOMAIN_STEP)
 
-    return [outwards(c + side * r * size, side) for side in (-1, 1) for c, r in ((x, width), (y, height))]
+    axes = ((x, width * size), (y, height * size))
+    return [outwards(middle + side * reach, side) for side in (-1, 1) for middle, reach in axes]
 
 
 def write(model, path):
@@ -89,7 +90,8 @@ def write(model, path):
         return record(geogcs, wkt, unit, GEOGRAPHIC_DOMAIN, GEOGRAPHIC_RESOLUTION)
 
     def projected(projcs):
-        geogcs, projection, unit = map(model.find, ("geogcs", "projection", "linunit"), projcs.parts)
+        part_kinds = ("geogcs", "projection", "linunit")
+        geogcs, projection, unit = map(model.find, part_kinds, projcs.parts)
         wkt = _clause(
             "PROJCS",
             projcs.name,
