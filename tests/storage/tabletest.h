@@ -56,7 +56,10 @@ class TableTest : public testing::Test {
     return {std::istreambuf_iterator<char>(in), {}};
   }
   void WriteFile(std::string_view name, std::string_view bytes) const {
-    std::ofstream(m_folder.Narrow(name), std::ios::binary) << bytes;
+    // In place, because some file systems wait for the disk after a file was cut to nothing.
+    const std::string path = m_folder.Narrow(name);
+    std::ofstream(path, std::filesystem::exists(path) ? std::ios::in : std::ios::out) << bytes;
+    std::filesystem::resize_file(path, bytes.size());
   }
   // Sorted, and without the lock files of the catalogues.
   std::vector<std::string> FileNames() const {
