@@ -135,6 +135,16 @@ class Datafile {
   // The row of the context's object id, unfiltered; S_FALSE when there is none.
   virtual HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) = 0;
 
+  // CreateContext for a whole query (querypreparation.cc). Binds the columns of the context's
+  // statement, has `subqueries` run those, searches the indexes for its condition and its spatial
+  // predicate, and sorts or groups the rows. Due once for a context; discard that after a failure.
+  HRESULT OpenSortedEnumerator(QueryContext& context, FieldMap fieldMap,
+                               SubqueryRunner* subqueries = nullptr);
+  // NextRow for such a query. Of a group, item i of the select list goes into slot i.
+  HRESULT NextResultRow(QueryContext& context, FieldValues& values, FieldMap fieldMap);
+  // While this stays the same, nothing was written through this object, nor was it closed.
+  uint64_t GetChangeCount() const { return m_changeCount; }
+
   // --- Writing rows ------------------------------------------------------------------------------
   // A row for which S_OK was answered survives the death of the process; a failure changes no row.
 
@@ -183,6 +193,7 @@ class Datafile {
   GUID m_guid = GUID_NULL;
   const bool m_isTemporary;
   bool m_loadOnlyMode = false;
+  uint64_t m_changeCount = 0;
   TableSchema m_schema;
   // Covers all shapes that the table has held since it was last truncated.
   ShapeExtent m_extent;

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "sql/sqlstatements.h"
+#include "storage/recordgroups.h"
 
 namespace tabrinx {
 

@@ -12,7 +12,6 @@
 namespace tabrinx {
 
 class RecordSortData;
-class RecordSorter;
 class SqlNode;
 class SqlNodeWhere;
 class SqlStatement;
@@ -111,6 +110,8 @@ class QueryContext {
   // The caller's candidates, which the preparation of the query combines with those above.
   InterfacePtr<IFIDSet> m_restrictingSet;
   std::unique_ptr<RowEnumerator> m_enumerator;
+  // The whole result of a query with groups or aggregates, which then has no cursor.
+  std::unique_ptr<RecordSortData> m_groups;
 
   // Shapes and blobs are handed out as views of the cursor's buffers, which the next row overwrites
   // and which die with the context. Leave it off when the values may outlive either.

@@ -65,6 +65,7 @@ HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
 }
 
 void StandardDatafile::CloseFiles() {
+  ++m_changeCount;
   m_isWriting = false;
   m_files.Close();
   if (m_indexManager) m_indexManager->CloseIndexes();

@@ -84,7 +84,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // at its end flushes the table and gives it back.
   class WriteScope {
    public:
-    explicit WriteScope(StandardDatafile* table) : m_table(*table) {}
+    explicit WriteScope(StandardDatafile* table) : m_table(*table) { ++table->m_changeCount; }
     ~WriteScope() {
       if (m_lock) m_table.Flush();
     }

@@ -58,7 +58,7 @@ class CatalogQuery final : private SubqueryRunner {
   static HRESULT BuildResultFields(const Datafile& table, SqlSelectStatement& statement,
                                    ResultColumns* columns);
 
-  // Whether this query or one around it has a table of that name or alias.
+  // Whether this query or one around it calls its table so: by the alias, if it gives one.
   bool KnowsTable(std::u16string_view name) const;
 
  private:

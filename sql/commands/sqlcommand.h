@@ -47,9 +47,11 @@ class SqlCommand {
 };
 
 // The base of the command for one class of statement, which must outlive the command.
-template <class Statement>
+template <class StatementClass>
 class SqlCommandFor : public SqlCommand {
  public:
+  using Statement = StatementClass;
+
   SqlCommandFor(Catalog* catalog, Statement& statement)
       : SqlCommand(catalog), m_statement(statement) {}
 
