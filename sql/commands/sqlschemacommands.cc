@@ -17,7 +17,7 @@ HRESULT ChangeIndexes(Catalog* catalog, std::u16string_view name, Change change)
   DatafilePtr table;
   TableLockHolder writeLock(catalog, name, LockKind::kWrite);
   const auto run = [&] {
-    RETURN_IF_FAILED(OpenDatafile(catalog, name, OpenMode::kReadWrite, &table));
+    RETURN_IF_FAILED(OpenDatafile(catalog, name, OpenMode::kReadOnly, &table));
     RETURN_IF_FAILED(writeLock.Acquire());
     RETURN_IF_FAILED(change(*table));
     return writeLock.Release();
