@@ -109,7 +109,7 @@ class Catalog : public TableCatalog {
   // --- System tables (systemtablesetup.cc) -------------------------------------------------------
 
   // The fields of a table of SystemTableList(); E_FAIL for any other name.
-  static HRESULT GetSystemTableFields(std::u16string_view name, IFields** fields);
+  HRESULT GetSystemTableFields(std::u16string_view name, IFields** fields) const override;
 
  protected:
   // The last step of Create, for a subclass that has rows of its own to put into the system tables.
@@ -125,31 +125,34 @@ class Catalog : public TableCatalog {
     std::vector<std::unique_ptr<Datafile>> retired;
     uint32_t refCount = 0;
   };
-  class SystemCatalogWriter;
 
   HRESULT CreateWorkspaceFiles(File& marker, Release release);
   HRESULT OpenWorkspaceFiles();
+  HRESULT ChooseCounterMap();
 
-  HRESULT OpenSystemCatalog(OpenMode mode);
+  HRESULT FindTable(std::u16string_view name, TableEntry* entry);
   HRESULT FindCatalogRow(std::u16string_view name, TableEntry* entry);
 
   Datafile* FindCachedTable(std::u16string_view name) const;
   Datafile* CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table);
   void RetireTable(std::u16string_view name);
+  static HRESULT FinishTable(Datafile& table);
   HRESULT OpenUncachedTable(std::u16string_view name, OpenMode mode,
                             std::unique_ptr<Datafile>* table);
   HRESULT MaterializeVirtualTable(std::u16string_view name);
-  HRESULT ReleaseEntry(const std::u16string& key, std::u16string_view name);
+  void RenameCachedTable(std::u16string_view oldName, std::u16string_view newName);
 
   HRESULT CreateTableFiles(std::u16string_view name, const TableEntry& entry, IFields* fields,
                            std::u16string_view keyword, std::unique_ptr<Datafile>* table);
-  HRESULT CreateDeltaTable(std::u16string_view name, const TableEntry& entry, IFields* fields,
+  HRESULT CreateDeltaTable(std::u16string_view name, IFields* fields,
                            std::unique_ptr<Datafile>* table);
+  HRESULT CreateListedTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                            std::unique_ptr<Datafile>* table);
   HRESULT DeleteFilesOfTable(std::u16string_view name, const TableEntry& entry);
   HRESULT CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry);
 
   HRESULT CreateSystemTables(Release release);
-  HRESULT CreateSystemCatalog(IFields* fields);
+  HRESULT CreateSystemCatalog(IFields* fields, Datafile** table);
   HRESULT CreateSystemTable(const SystemTableDescriptor& descriptor);
   HRESULT RegisterVirtualTable(const SystemTableDescriptor& descriptor);
   HRESULT WriteReleaseRow(Release release);

@@ -100,6 +100,14 @@ int32_t LockManager::GetLockCount(std::u16string_view table, LockKind kind) cons
   return found != m_sets.end() && IsLockKind(kind) ? found->second.GetCount(kind) : 0;
 }
 
+bool LockManager::KeepsWritersOut(std::u16string_view table) const {
+  const auto found = m_sets.find(ToLower(table));
+  if (found == m_sets.end()) return false;
+  const TableLockSet& set = found->second;
+  return set.IsHeld(kRead) || set.IsHeld(kWrite) || set.IsHeld(kEdit) ||
+         set.IsHeld(kExclusiveSchema);
+}
+
 HRESULT LockManager::OpenMarker() {
   if (m_markerFile.IsOpen()) return S_OK;
   m_markerFile = File(m_folder / kMarkerFileName);

@@ -60,6 +60,8 @@ class LockManager {
   bool IsLockHeld(std::u16string_view table, LockKind kind) const {
     return GetLockCount(table, kind) > 0;
   }
+  // Whether any lock but the shared schema lock is held on the table.
+  bool KeepsWritersOut(std::u16string_view table) const;
 
   // Moves the schema locks of a table to its new name.
   HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);

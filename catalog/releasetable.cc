@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include "schema/geometrydef.h"
+#include "system/spatialreference.h"
+
 namespace tabrinx {
 namespace {
 
@@ -11,6 +14,13 @@ constexpr Release kReleases[] = {
     {0, 0, 2},  {1, 0, 0},  {1, 1, 0},  {1, 2, 0},  {1, 3, -1}, {1, 3, 0}, {2, 0, -1}, {2, 0, 0},
     {2, 0, 1},  {2, 2, -1}, {2, 2, -2}, {2, 2, -3}, {2, 2, -4}, {2, 2, 0}, {2, 3, 0},  {2, 4, -1},
     {2, 4, -2}, {2, 4, -3}, {2, 4, -4}, {2, 4, -5}, {3, 0, -1}, {3, 0, 0}};
+
+constexpr char16_t kDefaultGeographicWkt[] =
+    uR"(GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],)"
+    uR"(PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]])";
+constexpr double kDefaultToleranceInDegrees = 0.000002;
+constexpr double kDefaultStepsPerDegree = 1000000;
+constexpr double kDefaultGridSizes[] = {0.012, 0.4, 12};
 
 }  // namespace
 
@@ -22,6 +32,20 @@ int32_t FindReleaseIndex(Release release) {
 bool IsReleaseAtLeast(Release release, Release other) {
   const int32_t otherIndex = FindReleaseIndex(other);
   return otherIndex >= 0 && FindReleaseIndex(release) >= otherIndex;
+}
+
+HRESULT BuildDefaultShapeGeometryDef(IFieldEdit* field) {
+  InterfacePtr<ISpatialReference> reference;
+  RETURN_IF_FAILED(CreateSpatialReference(kDefaultGeographicWkt, &reference));
+  const InterfacePtr<ISpatialReferenceTolerance> tolerance = reference;
+  RETURN_IF_FAILED(tolerance->SetXYTolerance(kDefaultToleranceInDegrees));
+  RETURN_IF_FAILED(reference->SetXYOriginAndScale(-180, -90, kDefaultStepsPerDegree));
+
+  const InterfacePtr<GeometryDef> definition = MakeObject<GeometryDef>();
+  RETURN_IF_FAILED(definition->put_GeometryType(GeometryType::kPolygon));
+  definition->SetGridSizes(kDefaultGridSizes);
+  RETURN_IF_FAILED(definition->putref_SpatialReference(reference));
+  return field->putref_GeometryDef(definition);
 }
 
 }  // namespace tabrinx

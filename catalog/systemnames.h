@@ -1,6 +1,10 @@
 // The names of a workspace's own files, tables and fields. They are stored, so they never change.
 #pragma once
 
+#include <string_view>
+
+#include "platform/unicode.h"
+
 namespace tabrinx {
 
 inline constexpr char16_t kMarkerFileName[] = u"kvt";
@@ -11,7 +15,11 @@ inline constexpr char16_t kWorkspaceLockName[] = u"_kvt";
 
 inline constexpr char16_t kSystemTablePrefix[] = u"KVT_";
 // Before a table's name it names the table's delta companion.
-inline constexpr char16_t kDeltaTablePrefix[] = u"DELTA_";
+inline constexpr std::u16string_view kDeltaTablePrefix = u"DELTA_";
+
+inline bool IsDeltaTableName(std::u16string_view name) {
+  return StartsWithNoCase(name, kDeltaTablePrefix);
+}
 
 inline constexpr char16_t kSystemCatalogTable[] = u"KVT_SystemCatalog";
 inline constexpr char16_t kDBTuneTable[] = u"KVT_DBTune";

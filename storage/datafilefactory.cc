@@ -1,4 +1,5 @@
 #include "storage/standarddatafile.h"
+#include "storage/virtualdatafile.h"
 #include "system/errormanager.h"
 
 namespace tabrinx {
@@ -11,8 +12,10 @@ HRESULT CreateDatafile(TableCatalog* catalog, std::u16string_view name,
     case DatafileFormat::kStandard:
       *table = std::make_unique<StandardDatafile>(catalog, name, fileName);
       return S_OK;
-    case DatafileFormat::kCompressed:
     case DatafileFormat::kVirtual:
+      *table = std::make_unique<VirtualDatafile>(catalog, name, fileName);
+      return S_OK;
+    case DatafileFormat::kCompressed:
       return ReportError(E_NOTIMPL, name);
   }
   return E_FAIL;

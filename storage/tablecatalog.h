@@ -9,6 +9,7 @@
 namespace tabrinx {
 
 class Datafile;
+struct IFields;
 struct ISpatialReference;
 
 enum class OpenMode : int32_t { kReadOnly = 0, kReadWrite = 1 };
@@ -65,6 +66,10 @@ class TableCatalog {
                                            StorageParameters* parameters) = 0;
   // Enters a spatial reference in the catalogue's list of them, unless it is there already.
   virtual HRESULT RegisterSpatialReference(ISpatialReference* spatialReference) = 0;
+  // The fields of a built-in table that has no files to hold them; E_FAIL for any other name.
+  virtual HRESULT GetSystemTableFields(std::u16string_view /*name*/, IFields** /*fields*/) const {
+    return E_FAIL;
+  }
 };
 
 // Gives a table back to the catalogue at the end of a scope. Make it after OpenDatafile succeeded.

@@ -1,0 +1,77 @@
+// Catalog: from the name of a table to its row in KVT_SystemCatalog and to its files.
+
+#include "catalog/catalog.h"
+#include "catalog/systemcatalogwriter.h"
+#include "catalog/systemnames.h"
+#include "sql/sqlnodes.h"
+#include "sql/sqlparser.h"
+#include "system/resultcodes.h"
+#include "system/textformat.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr int32_t kFirstVersionWithEightDigits = 2;
+
+// Asks the index on LOWER(Name) for the candidates. Without its answer all rows remain.
+void NarrowToName(Datafile& table, std::u16string_view lowerName, QueryContext& context) {
+  std::unique_ptr<SqlNodeWhere> where;
+  const std::u16string condition =
+      FormatText(u"LOWER(%s) = %s", kNameField, SqlParser::QuoteString(lowerName));
+  if (SqlParser::ParseFragment(condition, &where) != SqlStatus::kOk) return;
+  where->columnRefs->SetColumnType(0, qarvFieldTypeString);
+  where->columnRefs->MarkBound();
+  if (where->Resolve() == SqlStatus::kOk) table.SearchAttributeIndexes(where.get(), context);
+}
+
+}  // namespace
+
+HRESULT Catalog::LookUpTable(std::u16string_view name, TableEntry* entry) {
+  *entry = {};
+  if (!IsDeltaTableName(name)) return FindCatalogRow(name, entry);
+
+  const std::u16string_view baseName = name.substr(kDeltaTablePrefix.size());
+  if (IsDeltaTableName(baseName) || FindCatalogRow(baseName, entry) != S_OK) return E_FAIL;
+  entry->isDelta = true;
+  return TableFilePath(entry->id, /*isDelta=*/true).Exists() ? S_OK : S_FALSE;
+}
+
+HRESULT Catalog::FindTable(std::u16string_view name, TableEntry* entry) {
+  const HRESULT result = LookUpTable(name, entry);
+  return result == S_FALSE ? kErrTableNotFound : result;
+}
+
+HRESULT Catalog::FindCatalogRow(std::u16string_view name, TableEntry* entry) {
+  if (m_systemCatalog == nullptr) return S_FALSE;
+  TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
+  RETURN_IF_FAILED(lock.Acquire());
+  if (!m_systemCatalog->IsOpen()) RETURN_IF_FAILED(m_systemCatalog->Open(OpenMode::kReadOnly));
+
+  const std::u16string lowerName = ToLower(name);
+  const std::unique_ptr<FieldValues> values = m_systemCatalog->CreateRowValues(false);
+  const FieldValues& row = *values;
+  QueryContext context;
+  NarrowToName(*m_systemCatalog, lowerName, context);
+  RETURN_IF_FAILED(m_systemCatalog->CreateContext(context, {}));
+  HRESULT result = S_OK;
+  while ((result = m_systemCatalog->NextRow(context, *values, {})) == S_OK) {
+    // Not by SQL's rule, which ignores trailing blanks: a second name would escape the locks.
+    if (ToLower(row[kTableNameColumn].value.Text()) != lowerName) continue;
+    if (row[kFileFormatColumn].value.vt != VT_I4) return E_FAIL;
+    entry->id = context.GetObjectId();
+    entry->format = static_cast<DatafileFormat>(row[kFileFormatColumn].value.lVal);
+    return S_OK;
+  }
+  return result == kEndOfRows ? S_FALSE : result;
+}
+
+std::u16string Catalog::MakeTableFileName(int32_t tableId, bool isDelta) const {
+  const int digits = m_version >= kFirstVersionWithEightDigits ? 8 : 7;
+  return FormatText(u"%c%0*x.kvttable", isDelta ? u'd' : u'a', digits, tableId);
+}
+
+Path Catalog::TableFilePath(int32_t tableId, bool isDelta) const {
+  return m_folder / MakeTableFileName(tableId, isDelta);
+}
+
+}  // namespace tabrinx
