@@ -151,8 +151,8 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
     return kErrSchemaLockConflict;
   }
   // Under any lock but the shared schema lock, no other process has written.
-  const bool needsRefresh = kind != LockKind::kNone && kind != LockKind::kSharedSchema &&
-                            !m_locks.KeepsWritersOut(name);
+  const bool needsRefresh =
+      kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
   if (table == nullptr || !table->IsOpen()) return S_OK;
@@ -165,6 +165,8 @@ HRESULT Catalog::FreeTableLock(std::u16string_view name, LockKind kind) {
   const bool isLastWriteLock = kind == LockKind::kWrite && m_locks.GetLockCount(name, kind) == 1;
   Datafile* table = isLastWriteLock ? FindCachedTable(name) : nullptr;
   const HRESULT flushed = table != nullptr ? table->Flush() : S_OK;
+  // The files are then as after a kill, and a read lock that stays would never bring a refresh.
+  if (FAILED(flushed)) table->Refresh();
   return FirstFailure(flushed, m_locks.FreeLock(name, kind));
 }
 

@@ -37,8 +37,8 @@ struct StorageParameters {
 // What a table needs of the catalogue that owns it. The catalogue outlives its tables.
 //
 // The catalogue's share of the write protocol, for a table that is open and in its cache:
-//  - after the first read, write, edit or exclusive schema lock is granted, and when a write lock
-//    is granted on top of a read or edit lock, it calls Datafile::Refresh;
+//  - after the first read, write, edit or exclusive schema lock is granted it calls
+//    Datafile::Refresh;
 //  - before the last write lock is given back it calls Datafile::Flush, while HoldsLock still
 //    answers true.
 // A table that is asked to write while the write lock is not held takes it for that one call.
