@@ -1,14 +1,35 @@
 // Keeping the indexes in step with the rows.
 
+#include <exception>
+
 #include "schema/fieldset.h"
 #include "storage/indexinfo.h"
 #include "storage/indexmanager.h"
 #include "system/resultcodes.h"
 
 namespace tabrinx {
+namespace {
+
+// When memory runs out halfway through a row, nobody knows which indexes have its keys.
+class AbandonOnException {
+ public:
+  explicit AbandonOnException(std::span<IndexInfo* const> descriptors)
+      : m_descriptors(descriptors) {}
+  ~AbandonOnException() {
+    if (std::uncaught_exceptions() == m_exceptionsBefore) return;
+    for (IndexInfo* descriptor : m_descriptors) descriptor->Abandon();
+  }
+
+ private:
+  const std::span<IndexInfo* const> m_descriptors;
+  const int m_exceptionsBefore = std::uncaught_exceptions();
+};
+
+}  // namespace
 
 HRESULT IndexManager::InsertRowKeys(int32_t objectId, const RowKeys& keys) {
   if (m_loadOnly) return S_OK;
+  const AbandonOnException guard(m_descriptors);
   for (size_t i = 0; i < m_descriptors.size(); ++i) {
     HRESULT result = m_descriptors[i]->InsertRowKeys(objectId, keys);
     // The row is stored already, so the build takes it in.
@@ -22,6 +43,7 @@ HRESULT IndexManager::InsertRowKeys(int32_t objectId, const RowKeys& keys) {
 
 HRESULT IndexManager::DeleteRowKeys(int32_t objectId, const RowKeys& keys) {
   if (m_loadOnly) return E_UNEXPECTED;
+  const AbandonOnException guard(m_descriptors);
   HRESULT firstFailure = S_OK;
   for (IndexInfo* descriptor : m_descriptors) {
     HRESULT result = descriptor->DeleteRowKeys(objectId, keys);
@@ -35,6 +57,7 @@ HRESULT IndexManager::DeleteRowKeys(int32_t objectId, const RowKeys& keys) {
 HRESULT IndexManager::UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys,
                                     const RowKeys& newKeys) {
   if (m_loadOnly) return ChangesPresentKey(oldKeys, newKeys) ? E_UNEXPECTED : S_OK;
+  const AbandonOnException guard(m_descriptors);
   for (size_t i = 0; i < m_descriptors.size(); ++i) {
     const HRESULT result = m_descriptors[i]->UpdateRowKeys(objectId, oldKeys, newKeys);
     if (SUCCEEDED(result) || result == kErrIndexNotFound) continue;

@@ -27,7 +27,6 @@ namespace {
 constexpr int64_t kTableHeaderPositionField = 32;
 
 // A look-up reads little; each further read that goes on where the last ended is twice as long.
-constexpr int64_t kMinReadAhead = 512;
 constexpr int64_t kMaxReadAhead = 128 * 1024;
 // Copying this much in vain costs about as much as a system call.
 constexpr int64_t kMaxSkippedGap = 4096;
@@ -75,6 +74,9 @@ bool RecordFile::Reload(FileHeader* header) {
   header->freeSpace = reader.Read<int64_t>();
   header->fileSize = reader.Read<int64_t>();
   header->tableHeaderPosition = reader.Read<int64_t>();
+  m_lookUpSize = header->rowCount > 0
+                     ? std::clamp(m_size / header->rowCount * 2, kMinLookUpSize, kMaxLookUpSize)
+                     : kMaxLookUpSize;
   return true;
 }
 
@@ -123,7 +125,7 @@ size_t RecordFile::ChooseWindow(int64_t position, int64_t* readSize) const {
     }
     if (window.lastUse < m_windows[oldest].lastUse) oldest = i;
   }
-  *readSize = std::max(*readSize, kMinReadAhead);
+  *readSize = std::max(*readSize, m_lookUpSize);
   return oldest;
 }
 

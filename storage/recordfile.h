@@ -82,6 +82,9 @@ class RecordFile {
     uint64_t lastUse = 0;
     std::unique_ptr<uint8_t[]> bytes;
   };
+  // A look-up reads about two average records, within these bounds.
+  static constexpr int64_t kMinLookUpSize = 64;
+  static constexpr int64_t kMaxLookUpSize = 512;
   static constexpr size_t kReadAheadWindows = 4;
   static constexpr size_t kLongRecordWindow = kReadAheadWindows;
 
@@ -102,6 +105,7 @@ class RecordFile {
   std::array<Window, kReadAheadWindows + 1> m_windows;
   size_t m_currentWindow = 0;
   uint64_t m_useCounter = 0;
+  int64_t m_lookUpSize = kMaxLookUpSize;
 
   std::vector<uint8_t> m_joinBuffer;
   FileMapping m_mapping;

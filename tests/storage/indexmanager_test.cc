@@ -69,6 +69,7 @@ class MemoryTable : public IndexedTable {
   HRESULT SaveGridSizes() override { return saveResult; }
   HRESULT ScanRowKeys(std::span<const int32_t>, const RowKeysVisitor& visit) override {
     ++scans;
+    if (scanResult == E_OUTOFMEMORY) throw std::bad_alloc();
     for (const auto& [id, row] : rows) RETURN_IF_FAILED(visit(id, row.Keys()));
     return scanResult;
   }
@@ -362,6 +363,33 @@ TEST_F(IndexManagerTest, ARefusedRowLeavesNoKeys) {
   EXPECT_EQ(Largest(m_manager, u"A"), "1");
   EXPECT_THAT(Candidates(huge), ElementsAre(1));
   EXPECT_FALSE(std::filesystem::exists(m_folder.Narrow("t.n.atx")));
+}
+
+TEST_F(IndexManagerTest, AnIndexThatMissedARowForLackOfMemoryIsBuiltAgain) {
+  ASSERT_EQ(Create(u"a", {u"A"}), S_OK);
+  ASSERT_EQ(Create(u"n", {u"Number"}), S_OK);
+  Bytes bytes = LoadFile(m_folder.Narrow("t.a.atx"));
+  StoreLittleEndian<uint32_t>(&bytes[4], 9999);
+  SaveFile(m_folder.Narrow("t.a.atx"), bytes);
+  m_table.scanResult = E_OUTOFMEMORY;
+  EXPECT_THROW(Insert(2), std::bad_alloc);
+  m_table.scanResult = S_OK;
+  ASSERT_EQ(m_manager.FlushIndexes(), S_OK);
+  EXPECT_EQ(Largest(m_manager, u"A"), "2");
+  EXPECT_EQ(Largest(m_manager, u"Number"), "1");
+}
+
+TEST_F(IndexManagerTest, GeographicShapesBeyondTheGlobeLandOnItsBorder) {
+  InterfacePtr<ISpatialReference> degrees;
+  ASSERT_EQ(CreateSpatialReference(u"GEOGCS[\"G\",DATUM[\"D\",SPHEROID[\"S\",6378137,298]],"
+                                   u"PRIMEM[\"P\",0],UNIT[\"Degree\",0.0174532925199433]]",
+                                   &degrees),
+            S_OK);
+  m_table.geometry->putref_SpatialReference(degrees);
+  ASSERT_EQ(CreateSpatial({7}), S_OK);
+  ASSERT_EQ(Insert(1, WKSEnvelope(500, 120)), S_OK);
+  ASSERT_EQ(Insert(2, WKSEnvelope(380, 80)), S_OK);
+  EXPECT_THAT(Candidates(WKSEnvelope(399.9, 89.9)), ElementsAre(1));
 }
 
 TEST_F(IndexManagerTest, LoadOnlyModeBuildsEverythingAtItsEnd) {
