@@ -4,18 +4,11 @@
 
 #include "coordsys/angles.h"
 #include "coordsys/ellipticfunctions.h"
+#include "coordsys/latitudeseries.h"
 #include "coordsys/numbertext.h"
 
 namespace tabrinx {
 namespace {
-
-// Below this e2, as on the Earth, the series in the third flattening are exact to the last bit.
-constexpr double kSeriesLimit = 0.006884661117170036;
-
-double ThirdFlattening(double e2) {
-  const double ratio = std::sqrt(1 - e2);
-  return (1 - ratio) / (1 + ratio);
-}
 
 // The mean length of a radian of meridian, in units of a / (1 + n).
 double RectifyingSeries(double n) {
@@ -23,7 +16,7 @@ double RectifyingSeries(double n) {
   return 1 + n2 * (1.0 / 4 + n2 * (1.0 / 64 + n2 / 256));
 }
 
-// The sum of c[k] sin(2k lat) for k = 1 to 7, as sin(2 lat) times a polynomial in cos(2 lat).
+// What the meridian arc has beyond its mean growth, in the same unit.
 double PeriodicSeries(double n, double lat) {
   const double n2 = n * n;
   const double n4 = n2 * n2;
@@ -34,19 +27,7 @@ double PeriodicSeries(double n, double lat) {
   const double c5 = n4 * n * (-693.0 / 1280 + n2 * (2079.0 / 10240));
   const double c6 = n4 * n2 * (1001.0 / 2048);
   const double c7 = n4 * n2 * n * (-6435.0 / 14336);
-  const double coefficients[] = {
-      64 * c7,
-      32 * c6,
-      16 * c5 - 80 * c7,
-      8 * c4 - 32 * c6,
-      4 * c3 - 12 * c5 + 24 * c7,
-      2 * c2 - 4 * c4 + 6 * c6,
-      c1 - c3 + c5 - c7,
-  };
-  const double cosine = std::cos(2 * lat);
-  double polynomial = 0;
-  for (const double coefficient : coefficients) polynomial = polynomial * cosine + coefficient;
-  return std::sin(2 * lat) * polynomial;
+  return SumSineSeries(ToCosinePolynomial({c1, c2, c3, c4, c5, c6, c7}).data(), lat);
 }
 
 double Cube(double value) { return value * value * value; }
