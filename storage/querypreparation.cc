@@ -167,8 +167,6 @@ HRESULT Datafile::OpenSortedEnumerator(QueryContext& context, FieldMap fieldMap,
   if (context.m_statement != nullptr) RETURN_IF_FAILED(SortOrGroup(*this, context, fieldMap));
   if (context.m_groups) return S_OK;
 
-  const bool hasCondition = context.m_whereClause && !context.m_whereClause->IsFullyResolved();
-  if (hasCondition || context.m_spatialPredicate.m_active) context.m_idsOnly = false;
   if (context.m_indexResultSet != nullptr) RETURN_IF_FAILED(context.m_indexResultSet->Reset());
   return CreateContext(context, fieldMap);
 }

@@ -106,6 +106,7 @@ int32_t Variant::ToInt32() const {
 
 double Variant::ToDouble() const {
   if (vt == VT_R8) return dblVal;
+  if (vt == VT_I4) return lVal;
   Variant converted;
   converted.ChangeType(VT_R8, this);
   return converted.dblVal;

@@ -48,6 +48,13 @@ HRESULT SqlCreateTableCommand::Execute() {
     RETURN_IF_FAILED(fields->AddField(ColumnDefinitionToField(*definition)));
   }
   RETURN_IF_FAILED(ValidateFieldSet(fields));
+  // That has converted every default that can be. The table would drop the others without a word.
+  for (const Field* field : *fields) {
+    const Variant& value = field->DefaultValue();
+    if (!value.IsNull() && value.vt != field->VarType()) {
+      return ReportError(kErrValueTypeMismatch, field->Name());
+    }
+  }
   return m_catalog->CreateTable(m_statement.table->tableName, fields);
 }
 
