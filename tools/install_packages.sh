@@ -3,7 +3,7 @@
 set -eu
 
 packages="g++ cmake ninja-build pkg-config python3 ccache
-  libexpat1-dev libxml2-dev libboost-regex-dev
+  libexpat1-dev libxml2-dev libxslt1-dev libboost-regex-dev
   libgtest-dev libgmock-dev libgeographiclib-dev libbenchmark-dev libsqlite3-dev"
 
 if ! command -v dpkg-query >/dev/null; then

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <libxml/tree.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace tabrinx {
+
+// Starts libxml2 and libxslt, once for the process; any thread. They are never shut down, since the
+// host program may be using them too.
+void InitializeXmlLibraries();
+
+// Where a text comes from, which decides how its faults are reported.
+enum class XmlSource { kStored, kCaller };
+
+// Owns one libxml2 document. Movable; one thread at a time.
+class ParsedXmlDocument {
+ public:
+  // A new document, as yet without a root.
+  ParsedXmlDocument();
+  // Holds no document when the text is not well-formed or has a DOCTYPE, so no entity is ever
+  // expanded and nothing is fetched. It prints and records nothing.
+  explicit ParsedXmlDocument(std::string_view xml);
+
+  // Both may be null.
+  xmlDoc* GetDocument() const { return m_document.get(); }
+  xmlNode* GetRoot() const { return xmlDocGetRootElement(m_document.get()); }
+  // Without a root it throws an XmlException: kErrXmlParse for a stored text, else E_FAIL.
+  xmlNode* RequireRoot(XmlSource source) const;
+
+  // Indented UTF-8, beginning with the XML declaration. There must be a document.
+  std::string Save() const;
+
+ private:
+  std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> m_document{nullptr, xmlFreeDoc};
+};
+
+}  // namespace tabrinx
