@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "coordsys/angles.h"
-#include "coordsys/geodesicdirect.h"
+#include "coordsys/geodesic.h"
 #include "coordsys/geogcs.h"
 #include "system/answer.h"
 #include "system/unitobjects.h"
