@@ -334,6 +334,7 @@ class TABRINX_EXPORT Table {
   // off builds them anew. For loading many rows.
   int LoadOnlyMode(bool on);
 
+  // This and the next read the table, so they give kLockConflict while another process writes it.
   int GetRowCount(int& count) const;
   // The rectangle and Z range around all shapes. kNothing, and empty, without a geometry field.
   int GetExtent(Envelope& extent) const;

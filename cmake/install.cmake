@@ -12,3 +12,6 @@ install(FILES ${CMAKE_CURRENT_BINARY_DIR}/tabrinxConfigVersion.cmake DESTINATION
 
 configure_file(${CMAKE_CURRENT_LIST_DIR}/tabrinx.pc.in tabrinx.pc @ONLY)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/tabrinx.pc DESTINATION lib/pkgconfig)
+
+# The built-in coordinate systems may be passed on only with this notice.
+install(FILES ${PROJECT_SOURCE_DIR}/data/epsg/NOTICE.md DESTINATION share/doc/tabrinx)

@@ -1,0 +1,118 @@
+#include "api/catalogregistry.h"
+
+#include <filesystem>
+
+#include "catalog/extendedcatalog.h"
+#include "schema/classtable.h"
+#include "system/resultcodes.h"
+
+namespace tabrinx {
+namespace {
+
+namespace fs = std::filesystem;
+
+// The library's load and unload. Its globals are made before the host's and die after them.
+const struct Lifetime {
+  Lifetime() { InitClassRegistryTable(); }
+  ~Lifetime() { CatalogRegistry::Global().CloseAll(); }
+} g_lifetime;
+
+// Absolute, without links, "..", or a separator at the end. A part that does not exist stays.
+fs::path Canonical(const fs::path& path) {
+  std::error_code error;
+  const fs::path absolute = fs::absolute(path, error);
+  fs::path resolved = fs::weakly_canonical(absolute, error);
+  if (error) resolved = absolute;  // opening it will tell what is wrong
+  return resolved.has_filename() ? resolved : resolved.parent_path();
+}
+
+HRESULT CheckPath(TextView path) {
+  return path.empty() || path.find(u'\0') != TextView::npos ? E_INVALIDARG : S_OK;
+}
+
+// Under the registry's mutex.
+void Join(const std::shared_ptr<OpenFolder>& folder, std::shared_ptr<Session>* session) {
+  auto joined = std::make_shared<Session>(folder);
+  const std::lock_guard lock(folder->mutex);
+  folder->sessions.push_back(joined.get());
+  *session = std::move(joined);
+}
+
+}  // namespace
+
+CatalogRegistry& CatalogRegistry::Global() {
+  static auto* const registry = new CatalogRegistry;
+  return *registry;
+}
+
+HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) {
+  RETURN_IF_FAILED(CheckPath(path));
+  const std::u16string key = FromUtf8(Canonical(ToUtf8(path)).native());
+  const std::lock_guard lock(m_lock);
+  const auto entry = m_catalogs.find(key);
+  if (entry == m_catalogs.end()) return OpenNew(key, false, session);
+  Join(entry->second, session);
+  return S_OK;
+}
+
+HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session) {
+  RETURN_IF_FAILED(CheckPath(path));
+  fs::path folder = ToUtf8(path);
+  if (!folder.has_filename()) folder = folder.parent_path();
+  if (folder.filename().native().find('.') == std::string::npos) folder += ".kvt";
+  const std::u16string key = FromUtf8(Canonical(folder).native());
+  const std::lock_guard lock(m_lock);
+  return m_catalogs.contains(key) ? kErrFileExists : OpenNew(key, true, session);
+}
+
+HRESULT CatalogRegistry::OpenNew(const std::u16string& path, bool create,
+                                 std::shared_ptr<Session>* session) {
+  const auto folder = std::make_shared<OpenFolder>(path);
+  RETURN_IF_FAILED(create ? folder->catalog->Create() : folder->catalog->Open());
+  m_catalogs.emplace(path, folder);
+  Join(folder, session);
+  return S_OK;
+}
+
+HRESULT CatalogRegistry::Close(Session& session) {
+  OpenFolder& folder = session.Folder();
+  const std::lock_guard registryLock(m_lock);
+  const std::lock_guard folderLock(folder.mutex);
+  if (!session.IsSetup()) return E_UNEXPECTED;
+  const HRESULT unbound = session.Close();
+  std::erase(folder.sessions, &session);
+  if (!folder.sessions.empty()) return unbound;
+
+  m_catalogs.erase(folder.path);
+  const HRESULT closed = std::exchange(folder.catalog, nullptr)->Close();
+  return FAILED(unbound) ? unbound : closed;
+}
+
+HRESULT CatalogRegistry::Delete(Session& session) {
+  OpenFolder& folder = session.Folder();
+  const std::lock_guard registryLock(m_lock);
+  const std::lock_guard folderLock(folder.mutex);
+  if (!session.IsSetup()) return E_UNEXPECTED;
+  for (Session* other : std::vector(folder.sessions)) {
+    if (other != &session) Close(*other);
+  }
+  RETURN_IF_FAILED(folder.catalog->DeleteWorkspace());
+  session.Close();
+  folder.sessions.clear();
+  folder.catalog.reset();
+  m_catalogs.erase(folder.path);
+  return S_OK;
+}
+
+void CatalogRegistry::CloseAll() {
+  Guarded([&] {
+    const std::lock_guard lock(m_lock);
+    while (!m_catalogs.empty()) {
+      const std::shared_ptr<OpenFolder> folder = m_catalogs.begin()->second;
+      Close(*folder->sessions.back());
+    }
+    return S_OK;
+  });
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,95 @@
+#include "api/editability.h"
+
+#include "api/cursor.h"
+#include "catalog/itemtypes.h"
+#include "catalog/systemnames.h"
+#include "sql/sqlparser.h"
+#include "system/textformat.h"
+#include "xml/datasetextension.h"
+
+namespace tabrinx {
+namespace {
+
+using TabrinxAPI::EnumRows;
+using TabrinxAPI::Guid;
+using TabrinxAPI::Row;
+
+constexpr int kSimpleFeatures = 1;  // DatasetSubtype1 of a feature class
+
+std::u16string Literals(std::initializer_list<GUID> guids) {
+  std::u16string list;
+  for (const GUID& guid : guids) list += (list.empty() ? u"'" : u", '") + GuidToText(guid) + u"'";
+  return list;
+}
+
+// S_FALSE when the query finds nothing.
+HRESULT FirstRow(const std::shared_ptr<Session>& session, TextView sql, Row& row) {
+  EnumRows rows;
+  RETURN_IF_FAILED(RunStatement(session, sql, nullptr, rows));
+  return rows.Next(row);
+}
+
+// Each of these answers S_OK for yes and S_FALSE for no.
+
+HRESULT IsPlainKind(const Row& item) {
+  Guid type;
+  RETURN_IF_FAILED(item.GetGUID(L"Type", type));
+  if (ApiAccess::ToGuid(type) == kItemTypeToolbox) return S_FALSE;
+  if (ApiAccess::ToGuid(type) != kItemTypeFeatureClass) return S_OK;
+  int subtype = 0;
+  RETURN_IF_FAILED(item.GetInteger(L"DatasetSubtype1", subtype));
+  return subtype == kSimpleFeatures ? S_OK : S_FALSE;
+}
+
+HRESULT HasPlainDefinition(const Row& item) {
+  bool isNull = false;
+  RETURN_IF_FAILED(item.IsNull(L"Definition", isNull));
+  if (isNull) return S_OK;
+  std::string definition;
+  RETURN_IF_FAILED(item.GetXML(L"Definition", definition));
+  const DatasetExtensionInfo info = ReadDatasetExtensionInfo(definition);
+  const bool tracksEditors = EqualsNoCase(FromUtf8(info.editorTracking), u"true");
+  return info.extensionClassId.empty() && !tracksEditors ? S_OK : S_FALSE;
+}
+
+HRESULT StandsAlone(const std::shared_ptr<Session>& session, const Row& item) {
+  Guid globalId;
+  RETURN_IF_FAILED(item.GetGlobalID(globalId));
+  const std::u16string id = Literals({ApiAccess::ToGuid(globalId)});
+  Row relationship;
+  const HRESULT found =
+      FirstRow(session,
+               FormatText(u"SELECT Type FROM %s WHERE (DestID = %s AND Type NOT IN (%s))"
+                          u" OR (OriginID = %s AND Type NOT IN (%s))",
+                          kItemRelationshipsTable, id,
+                          Literals({kRelationDatasetInFolder, kRelationDatasetInFeatureDataset}),
+                          id, Literals({kRelationDomainInDataset})),
+               relationship);
+  RETURN_IF_FAILED(found);
+  return found == S_OK ? S_FALSE : S_OK;
+}
+
+}  // namespace
+
+HRESULT TestEditability(const std::shared_ptr<Session>& session, TextView table, bool* isEditable) {
+  if (table.empty()) return E_INVALIDARG;
+  Row item;
+  const HRESULT found =
+      FirstRow(session,
+               FormatText(u"SELECT * FROM %s WHERE UPPER(Name) = %s AND Type IN (%s)", kItemsTable,
+                          SqlParser::QuoteString(ToUpper(table)),
+                          Literals({kItemTypeTable, kItemTypeFeatureClass, kItemTypeRasterDataset,
+                                    kItemTypeRasterCatalog, kItemTypeToolbox})),
+               item);
+  RETURN_IF_FAILED(found);
+  // System tables, and those made with SQL, have no item.
+  if (found == S_FALSE) return StoreResult(isEditable, true);
+
+  HRESULT answer = IsPlainKind(item);
+  if (answer == S_OK) answer = HasPlainDefinition(item);
+  if (answer == S_OK) answer = StandsAlone(session, item);
+  RETURN_IF_FAILED(answer);
+  return StoreResult(isEditable, answer == S_OK);
+}
+
+}  // namespace tabrinx

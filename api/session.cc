@@ -1,0 +1,35 @@
+#include "api/session.h"
+
+#include "catalog/extendedcatalog.h"
+
+namespace tabrinx {
+
+OpenFolder::OpenFolder(std::u16string canonicalPath)
+    : path(std::move(canonicalPath)), catalog(std::make_unique<ExtendedCatalog>(Path(path))) {}
+
+OpenFolder::~OpenFolder() = default;
+
+HRESULT Session::Close() {
+  HRESULT first = S_OK;
+  while (!m_members.empty()) {
+    const HRESULT result = (*m_members.begin())->Unbind();
+    if (SUCCEEDED(first)) first = result;
+  }
+  m_open = false;
+  return first;
+}
+
+SessionMember::SessionMember(std::shared_ptr<Session> session) : m_session(std::move(session)) {
+  m_session->m_members.insert(this);
+}
+
+HRESULT SessionMember::Unbind() noexcept {
+  return Guarded([&] {
+    const std::lock_guard lock(Folder().mutex);
+    if (!std::exchange(m_bound, false)) return S_OK;
+    m_session->m_members.erase(this);
+    return GiveBack();
+  });
+}
+
+}  // namespace tabrinx

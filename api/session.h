@@ -1,0 +1,99 @@
+// The state behind Cartovault, Table and EnumRows, and who keeps whom alive:
+//
+//   Cartovault -> Session -> OpenFolder -> ExtendedCatalog
+//   Table, EnumRows -> SessionMember -> Session
+//
+// The arrows are shared ownership, so the public objects can die in any order. Closing a Session
+// makes its members let go of the catalogue; from then on they are empty shells.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "api/apiinternal.h"
+
+namespace tabrinx {
+
+class ExtendedCatalog;
+class SessionMember;
+
+// One folder that this process has open, however many Cartovault objects use it.
+struct OpenFolder {
+  explicit OpenFolder(std::u16string canonicalPath);
+  ~OpenFolder();
+
+  const std::u16string path;
+  // The engine is for one thread at a time. This guards the catalogue, everything that came from
+  // it, and the Sessions of the folder. The registry's mutex is taken before it, never after.
+  std::recursive_mutex mutex;
+  std::unique_ptr<ExtendedCatalog> catalog;
+  std::vector<Session*> sessions;  // the open ones
+};
+
+// One Cartovault object's use of a folder, from opening to closing. CatalogRegistry makes and
+// closes it, possibly on another thread than the object's.
+class Session {
+ public:
+  explicit Session(std::shared_ptr<OpenFolder> folder) : m_folder(std::move(folder)) {}
+
+  OpenFolder& Folder() const { return *m_folder; }
+
+  // The rest needs the folder's mutex.
+  bool IsSetup() const { return m_open; }
+  ExtendedCatalog& Catalog() const { return *m_folder->catalog; }
+  // Returns the first failure of a member.
+  HRESULT Close();
+
+ private:
+  friend class SessionMember;
+
+  const std::shared_ptr<OpenFolder> m_folder;
+  std::unordered_set<SessionMember*> m_members;
+  bool m_open = true;
+};
+
+// Something that holds tables or locks of a Session's catalogue. It is made under the folder's
+// mutex; the destructor of a derived class calls Unbind.
+class SessionMember {
+ public:
+  SessionMember(const SessionMember&) = delete;
+  SessionMember& operator=(const SessionMember&) = delete;
+
+  OpenFolder& Folder() const { return m_session->Folder(); }
+  const std::shared_ptr<Session>& GetSession() const { return m_session; }
+  // Needs the folder's mutex.
+  bool IsSetup() const { return m_bound; }
+  // Gives everything back, if that has not happened yet.
+  HRESULT Unbind() noexcept;
+
+ protected:
+  explicit SessionMember(std::shared_ptr<Session> session);
+  ~SessionMember() = default;
+
+  virtual HRESULT GiveBack() = 0;
+
+ private:
+  const std::shared_ptr<Session> m_session;
+  bool m_bound = true;
+};
+
+// The frame of a public member: runs `body` with the state of its object, under the folder's
+// mutex, if the object is set up.
+template <class State, class Body>
+int WhenSetup(const State& state, Body&& body) noexcept {
+  if (state == nullptr) return E_UNEXPECTED;
+  return Guarded([&]() -> HRESULT {
+    const std::lock_guard lock(state->Folder().mutex);
+    return state->IsSetup() ? body(*state) : E_UNEXPECTED;
+  });
+}
+
+template <class State>
+int TestSetup(const State& state) noexcept {
+  return WhenSetup(state, [](const auto&) { return S_OK; });
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,104 @@
+#include "api/cursor.h"
+#include "api/tablebinding.h"
+#include "sql/sqlparser.h"
+
+namespace TabrinxAPI {
+
+using namespace tabrinx;
+
+namespace {
+
+std::u16string SelectText(const std::wstring& subFields, TextView table,
+                          const std::wstring& whereClause) {
+  return u"SELECT " + FromWide(subFields) + u" FROM " + SqlParser::QuoteIdentifier(table) +
+         (whereClause.empty() ? u"" : u" WHERE " + FromWide(whereClause));
+}
+
+// Counts and extents are up to date only under a lock.
+template <class Read>
+int UnderReadLock(const std::unique_ptr<TableBinding>& binding, Read read) {
+  return WhenSetup(binding, [&](const TableBinding& bound) {
+    Datafile& table = bound.Table();
+    TableLockHolder lock(table.GetCatalog(), table.GetName(), LockKind::kRead);
+    RETURN_IF_FAILED(lock.Acquire());
+    return read(table);
+  });
+}
+
+int WriteRow(const std::unique_ptr<TableBinding>& binding,
+             HRESULT (TableBinding::*write)(const RowBuffer*), Row& row) {
+  return WhenSetup(
+      binding, [&](TableBinding& bound) { return (bound.*write)(BufferOf(ApiAccess::Of(row))); });
+}
+
+}  // namespace
+
+Table::Table() = default;
+Table::~Table() = default;
+
+int Table::Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
+                  EnumRows& rows) {
+  return Search(subFields, whereClause, Envelope(), recycling, rows);
+}
+
+int Table::Search(const std::wstring& subFields, const std::wstring& whereClause,
+                  const Envelope& envelope, bool /*recycling*/, EnumRows& rows) {
+  RETURN_IF_FAILED(TestSetup(m_binding));
+  rows.Close();  // outside this folder's mutex: the cursor may belong to another
+  return WhenSetup(m_binding, [&](const TableBinding& bound) {
+    return RunStatement(bound.GetSession(),
+                        SelectText(subFields, bound.Table().GetName(), whereClause), &envelope,
+                        rows);
+  });
+}
+
+int Table::CreateRowObject(Row& row) {
+  return WhenSetup(m_binding, [&](const TableBinding& bound) {
+    const Datafile& table = bound.Table();
+    RowBuffer buffer{table.GetSchema().fields, table.CreateRowValues(true), table.GetPath().Text()};
+    if (buffer.values == nullptr) return E_FAIL;
+    SetupRow(ApiAccess::Of(row), std::make_shared<RowBuffer>(std::move(buffer)));
+    return S_OK;
+  });
+}
+
+int Table::Insert(Row& row) { return WriteRow(m_binding, &TableBinding::Insert, row); }
+int Table::Update(Row& row) { return WriteRow(m_binding, &TableBinding::Update, row); }
+int Table::Delete(Row& row) { return WriteRow(m_binding, &TableBinding::Delete, row); }
+
+int Table::IsEditable(bool& isEditable) {
+  return WhenSetup(m_binding, [&](TableBinding& bound) { return bound.IsEditable(&isEditable); });
+}
+
+int Table::SetWriteLock() {
+  return WhenSetup(m_binding, [](TableBinding& bound) { return bound.SetWriteLock(); });
+}
+
+int Table::FreeWriteLock() {
+  return WhenSetup(m_binding, [](TableBinding& bound) { return bound.FreeWriteLock(); });
+}
+
+int Table::LoadOnlyMode(bool on) {
+  return WhenSetup(m_binding, [&](const TableBinding& bound) {
+    return FAILED(bound.Table().SetLoadOnlyMode(on)) ? E_FAIL : S_OK;
+  });
+}
+
+int Table::GetRowCount(int& count) const {
+  return UnderReadLock(m_binding,
+                       [&](Datafile& table) { return StoreResult(&count, table.GetRowCount()); });
+}
+
+int Table::GetExtent(Envelope& extent) const {
+  return UnderReadLock(m_binding, [&](const Datafile& table) {
+    extent.SetEmpty();
+    if (!table.HasGeometry()) return S_FALSE;
+    WKSEnvelope bounds;
+    RETURN_IF_FAILED(table.GetExtent(&bounds));
+    extent = Envelope(bounds.xmin, bounds.xmax, bounds.ymin, bounds.ymax);
+    table.GetZRange(&extent.zMin, &extent.zMax);
+    return S_OK;
+  });
+}
+
+}  // namespace TabrinxAPI
