@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "catalog/namehash.h"
 #include "platform/numbertext.h"
@@ -84,20 +85,33 @@ std::u16string LockFileName(std::u16string_view table, LockKind kind, const Lock
 }
 
 void LockFile::SetPath(const Path& path) {
-  const int32_t count = m_nLocks;
-  SetCount(0);
+  Hide();
+  m_nativeName = NativeFileName(path);
   m_lockFile = File(path);
-  SetCount(count);
+  if (IsHeld()) Show();
 }
 
 void LockFile::SetCount(int32_t count) {
   if (count == 0) {
-    m_lockFile.Close();
+    Hide();
   } else if (m_nLocks == 0) {
-    m_lockFile.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways,
-                    /*deleteOnClose=*/true);
+    Show();
   }
   m_nLocks = count;
+}
+
+// The link fails where a dead holder has left the name, and on file systems without links.
+void LockFile::Show() {
+  m_isLink = m_anchor != nullptr && m_anchor->m_lockFile.IsOpen() &&
+             link(m_anchor->m_nativeName.c_str(), m_nativeName.c_str()) == 0;
+  if (m_isLink) return;
+  m_lockFile.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways,
+                  /*deleteOnClose=*/true);
+}
+
+void LockFile::Hide() {
+  if (std::exchange(m_isLink, false)) unlink(m_nativeName.c_str());
+  m_lockFile.Close();
 }
 
 std::vector<LockOwner> ListSchemaLockOwners(const Path& folder, std::u16string_view table) {

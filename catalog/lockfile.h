@@ -35,8 +35,17 @@ std::u16string LockFileName(std::u16string_view table, LockKind kind, const Lock
 // The label of one kind of lock on one table, with the number of times the lock is held.
 class LockFile {
  public:
+  LockFile() = default;
+  LockFile(const LockFile&) = delete;
+  LockFile& operator=(const LockFile&) = delete;
+  ~LockFile() { SetCount(0); }
+
   // A label that is shown moves to the new name.
   void SetPath(const Path& path);
+  // While `anchor` is held, this label is shown as a second name of the anchor's file. That counts
+  // as open just the same, and costs far less than making a file, which every single insert would
+  // pay.
+  void SetAnchor(const LockFile* anchor) { m_anchor = anchor; }
 
   int32_t GetCount() const { return m_nLocks; }
   bool IsHeld() const { return m_nLocks > 0; }
@@ -44,7 +53,13 @@ class LockFile {
   void SetCount(int32_t count);
 
  private:
+  void Show();
+  void Hide();
+
+  std::string m_nativeName;
   File m_lockFile;
+  const LockFile* m_anchor = nullptr;
+  bool m_isLink = false;
   int32_t m_nLocks = 0;
 };
 

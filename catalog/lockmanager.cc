@@ -92,7 +92,10 @@ TableLockSet* LockManager::FindSet(std::u16string_view table) {
 }
 
 TableLockSet& LockManager::GetSet(std::u16string_view table) {
-  return m_sets.try_emplace(ToLower(table), table, m_folder, m_owner).first->second;
+  const auto [entry, isNew] = m_sets.try_emplace(ToLower(table), table, m_folder, m_owner);
+  TableLockSet& set = entry->second;
+  if (isNew && !IsWorkspace(set)) set.AnchorLabels(GetSet(kWorkspaceLockName));
+  return set;
 }
 
 int32_t LockManager::GetLockCount(std::u16string_view table, LockKind kind) const {
@@ -154,11 +157,12 @@ HRESULT LockManager::ChangeSchemaLock(std::u16string_view table, LockKind kind) 
   if (!IsSchemaLockType(kind)) return E_INVALIDARG;
   if (IsIgnored(kind)) return S_OK;
   TableLockSet* set = FindSet(table);
-  if (set == nullptr) return kind == kSharedSchema ? SetLock(table, kind) : kErrNoSchemaLock;
   if (kind == kSharedSchema) {
+    if (set == nullptr) return SetLock(table, kind);
     Release(*set, kExclusiveSchema);
     return S_OK;
   }
+  if (set == nullptr || !set->IsHeld(kSharedSchema)) return kErrNoSchemaLock;
   return ReportLockError(m_folder, set->GetTableName(), kind, Acquire(*set, kind));
 }
 

@@ -50,6 +50,11 @@ void TableLockSet::SetFolder(const Path& folder, const LockOwner& owner) {
   }
 }
 
+void TableLockSet::AnchorLabels(const TableLockSet& workspace) {
+  for (LockFile& file : m_files)
+    file.SetAnchor(&workspace.m_files[IndexOf(LockKind::kSharedSchema)]);
+}
+
 TableLockSet::ByteLocks TableLockSet::NeededBytes(LockKind added) const {
   ByteLocks needed = {};
   for (size_t kind = 0; kind < kKindCount; ++kind) {
@@ -59,12 +64,15 @@ TableLockSet::ByteLocks TableLockSet::NeededBytes(LockKind added) const {
   return needed;
 }
 
-// Stops at the first byte that is refused, which only a raise can be.
+// Neighbours that want the same take one call. Stops at the first refusal, which only a raise
+// meets.
 HRESULT TableLockSet::SetBytes(int marker, const ByteLocks& wanted) {
   for (size_t i = 0; i < kByteCount && marker >= 0; ++i) {
     if (wanted[i] == m_bytes[i]) continue;
-    RETURN_IF_FAILED(ResultFromByteLock(SetByteLock(marker, m_firstByte + i, 1, wanted[i])));
-    m_bytes[i] = wanted[i];
+    size_t count = 1;
+    while (i + count < kByteCount && wanted[i + count] == wanted[i]) ++count;
+    RETURN_IF_FAILED(ResultFromByteLock(SetByteLock(marker, m_firstByte + i, count, wanted[i])));
+    std::fill_n(m_bytes.begin() + i, count, wanted[i]);
   }
   return S_OK;
 }

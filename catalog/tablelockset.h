@@ -34,6 +34,8 @@ class TableLockSet {
   // As it was spelled in the first request.
   const std::u16string& GetTableName() const { return m_table; }
   void SetFolder(const Path& folder, const LockOwner& owner);
+  // Has the labels lean on that of `workspace`'s shared schema lock; see LockFile::SetAnchor.
+  void AnchorLabels(const TableLockSet& workspace);
 
   int32_t GetCount(LockKind kind) const { return m_files[IndexOf(kind)].GetCount(); }
   bool IsHeld(LockKind kind) const { return GetCount(kind) > 0; }

@@ -93,12 +93,8 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes) {
   bytes->clear();
-  File file(path);
-  if (file.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting) &&
-      file.ReadAll(bytes)) {
-    return S_OK;
-  }
-  return file.GetErrorCode() == kFileNotFound ? S_OK : ResultFromFileError(file.GetErrorCode());
+  if (File::ReadSnapshot(path, bytes) || File::MapLastError() == kFileNotFound) return S_OK;
+  return ResultFromFileError(File::MapLastError());
 }
 
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes) {

@@ -279,6 +279,13 @@ bool File::GetStamp(std::u16string_view name, FileStamp* stamp) {
   return true;
 }
 
+bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
+  File file;
+  file.m_handle.descriptor = TEMP_FAILURE_RETRY(
+      open(NativeFileName(name).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
+}
+
 bool File::Delete(std::u16string_view name) {
   return Succeeds(DeleteSharedFile(NativeFileName(name)));
 }

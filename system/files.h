@@ -115,6 +115,9 @@ class File {
   // Exists and has no write permission bit.
   static bool IsReadOnly(std::u16string_view name);
   static bool GetStamp(std::u16string_view name, FileStamp* stamp);
+  // Reads a whole file without counting as an opener, at a third of the cost. Only for files that
+  // change through Replace and in no other way.
+  static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes);
   // Refuses open and read-only files. Removes a symbolic link itself.
   static bool Delete(std::u16string_view name);
   // Refuses an open source and an existing target.

@@ -157,17 +157,20 @@ TEST_F(LockManagerTest, WaitsForSystemTablesAndByThePolicy) {
 
 TEST_F(LockManagerTest, LabelsStayInTheFolderAndGoWithTheirLocks) {
   const std::u16string longName(160, u'地');
+  ASSERT_EQ(m_mine.SetLock(kWorkspaceLockName, kSharedSchema), S_OK);
+  Touch("$CON.wr.lock");
   for (const LockKind kind : kKinds) ASSERT_EQ(m_mine.SetLock(u"CON", kind), S_OK);
   ASSERT_EQ(m_mine.SetLock(u"../x", kWrite), S_OK);
   ASSERT_EQ(m_mine.SetLock(longName, kWrite), S_OK);
-  EXPECT_THAT(Labels(),
-              ::testing::UnorderedElementsAre(
-                  MatchesRegex(R"(\$CON\.[^.]*\.[0-9]+\.rd\.lock)"), "$CON.wr.lock", "$CON.ed.lock",
-                  MatchesRegex(R"(\$CON\.[^.]*(\.[0-9]+){2}\.sr\.lock)"), "$CON.sw.lock",
-                  ".._x.wr.lock", MatchesRegex(R"((地)+~[0-9a-f]{16}\.wr\.lock)")));
+  EXPECT_THAT(
+      Labels(),
+      ::testing::UnorderedElementsAre(
+          ::testing::StartsWith("_kvt."), MatchesRegex(R"(\$CON\.[^.]*\.[0-9]+\.rd\.lock)"),
+          "$CON.wr.lock", "$CON.ed.lock", MatchesRegex(R"(\$CON\.[^.]*(\.[0-9]+){2}\.sr\.lock)"),
+          "$CON.sw.lock", ".._x.wr.lock", MatchesRegex(R"((地)+~[0-9a-f]{16}\.wr\.lock)")));
   Touch("dead.host.1.rd.lock");
   DeleteDeadLockFiles(m_path);
-  EXPECT_EQ(Labels().size(), 7u);
+  EXPECT_EQ(Labels().size(), 8u);
   m_mine.Close();
   EXPECT_THAT(Labels(), IsEmpty());
 
