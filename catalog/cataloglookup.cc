@@ -1,10 +1,9 @@
 // Catalog: from the name of a table to its row in KVT_SystemCatalog and to its files.
 
 #include "catalog/catalog.h"
+#include "catalog/rowsearch.h"
 #include "catalog/systemcatalogwriter.h"
 #include "catalog/systemnames.h"
-#include "sql/sqlnodes.h"
-#include "sql/sqlparser.h"
 #include "system/resultcodes.h"
 #include "system/textformat.h"
 
@@ -12,17 +11,6 @@ namespace tabrinx {
 namespace {
 
 constexpr int32_t kFirstVersionWithEightDigits = 2;
-
-// Asks the index on LOWER(Name) for the candidates. Without its answer all rows remain.
-void NarrowToName(Datafile& table, std::u16string_view lowerName, QueryContext& context) {
-  std::unique_ptr<SqlNodeWhere> where;
-  const std::u16string condition =
-      FormatText(u"LOWER(%s) = %s", kNameField, SqlParser::QuoteString(lowerName));
-  if (SqlParser::ParseFragment(condition, &where) != SqlStatus::kOk) return;
-  where->columnRefs->SetColumnType(0, qarvFieldTypeString);
-  where->columnRefs->MarkBound();
-  if (where->Resolve() == SqlStatus::kOk) table.SearchAttributeIndexes(where.get(), context);
-}
 
 }  // namespace
 
@@ -48,21 +36,18 @@ HRESULT Catalog::FindCatalogRow(std::u16string_view name, TableEntry* entry) {
   if (!m_systemCatalog->IsOpen()) RETURN_IF_FAILED(m_systemCatalog->Open(OpenMode::kReadOnly));
 
   const std::u16string lowerName = ToLower(name);
-  const std::unique_ptr<FieldValues> values = m_systemCatalog->CreateRowValues(false);
-  const FieldValues& row = *values;
-  QueryContext context;
-  NarrowToName(*m_systemCatalog, lowerName, context);
-  RETURN_IF_FAILED(m_systemCatalog->CreateContext(context, {}));
-  HRESULT result = S_OK;
-  while ((result = m_systemCatalog->NextRow(context, *values, {})) == S_OK) {
+  const auto takeFirst = [&](int32_t tableId, const FieldValues& row) {
     // Not by SQL's rule, which ignores trailing blanks: a second name would escape the locks.
-    if (ToLower(row[kTableNameColumn].value.Text()) != lowerName) continue;
+    if (entry->id > 0 || ToLower(row[kTableNameColumn].value.Text()) != lowerName) return S_OK;
     if (row[kFileFormatColumn].value.vt != VT_I4) return E_FAIL;
-    entry->id = context.GetObjectId();
+    entry->id = tableId;
     entry->format = static_cast<DatafileFormat>(row[kFileFormatColumn].value.lVal);
     return S_OK;
-  }
-  return result == kEndOfRows ? S_FALSE : result;
+  };
+  *entry = {};
+  RETURN_IF_FAILED(
+      VisitRowsWhere(*m_systemCatalog, TextCondition(u"LOWER", kNameField, lowerName), takeFirst));
+  return entry->id > 0 ? S_OK : S_FALSE;
 }
 
 std::u16string Catalog::MakeTableFileName(int32_t tableId, bool isDelta) const {

@@ -25,12 +25,10 @@ class TableManager {
   // One value for each of the manager's field names, in their order. Empty values are not written.
   using Row = std::vector<Variant>;
 
-  // Neither argument is copied.
+  // The first field is the object id. Neither argument is copied.
   TableManager(const char16_t* tableName, std::span<const char16_t* const> fieldNames)
       : m_tableName(tableName), m_fieldNames(fieldNames) {}
   ~TableManager() = default;
-
-  Row MakeRow() const { return Row(m_fieldNames.size()); }
 
   // The rows that meet an SQL condition, in the order of their ids.
   HRESULT Select(std::u16string_view condition, std::vector<Row>* rows) const;
@@ -58,7 +56,7 @@ class TableManager {
 // GUIDs pass to and from the tables as text. A value that is none reads as the null GUID.
 Variant GuidValue(const GUID& guid);
 GUID GuidOf(const Variant& value);
-// The SQL condition that a field holds one of the GUIDs, of which there is at least one.
+// The SQL condition that a field holds one of the GUIDs.
 std::u16string GuidCondition(const char16_t* field, std::span<const GUID> guids);
 inline std::u16string GuidCondition(const char16_t* field, const GUID& guid) {
   return GuidCondition(field, {&guid, 1});

@@ -20,6 +20,7 @@ class TableUse {
   HRESULT End() { return m_lock.Release(); }
 
   Datafile* operator->() const { return m_table; }
+  Datafile& operator*() const { return *m_table; }
 
   // Calls `visit` with each row in the order of the ids, and stops at its first failure. E_FAIL for
   // a table with fewer than `fieldCount` fields.
