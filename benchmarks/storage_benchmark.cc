@@ -66,6 +66,15 @@ class ScratchTable {
     Require(lock.Release() == S_OK);
   }
 
+  // Each row under a write lock of its own.
+  void InsertOneByOne(int32_t rows) {
+    const std::unique_ptr<FieldValues> values = m_table->CreateRowValues(true);
+    for (int32_t row = 1, objectId = 0; row <= rows; ++row) {
+      TableLockHolder lock(&m_catalog, u"t", LockKind::kWrite);
+      Require(lock.Acquire() == S_OK && m_table->InsertRow(*values, &objectId) == S_OK);
+    }
+  }
+
   // Calls `action(table, context, values)` with a new cursor under a read lock.
   template <class Action>
   void Read(FieldMap columns, Action action) {
@@ -163,6 +172,12 @@ void Insert(benchmark::State& state) {
     state.ResumeTiming();
   }
   state.SetItemsProcessed(state.iterations() * kRows);
+}
+
+void TableInsertOneByOne(benchmark::State& state) {
+  constexpr int32_t kFewRows = 10'000;
+  for (auto _ : state) PlainTable(0).InsertOneByOne(kFewRows);
+  state.SetItemsProcessed(state.iterations() * kFewRows);
 }
 
 void TableScan(benchmark::State& state, FieldMap columns) {
@@ -265,6 +280,7 @@ void TableInsertPoints(benchmark::State& state, bool alongTrack) {
 
 BENCHMARK(Insert<PlainTable>)->Name("TableInsert")->Unit(benchmark::kMillisecond);
 BENCHMARK(Insert<SqliteTable>)->Name("SqliteInsert")->Unit(benchmark::kMillisecond);
+BENCHMARK(TableInsertOneByOne)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TableScan, AllColumns, kAllColumns)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(SqliteScan, AllColumns, true)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TableScan, OneColumn, kOneColumn)->Unit(benchmark::kMillisecond);

@@ -79,9 +79,7 @@ HRESULT RowCursor::ReadCurrentRow() {
   m_context->m_holdsRow = false;
   if (m_context->m_idsOnly) {
     row.objectId = objectId;
-    int64_t position = 0;
-    if (!m_files.Main().GetOffsetIndex().GetRecordPosition(objectId, &position)) return E_FAIL;
-    return position != 0 ? S_OK : kNoRowAtObjectId;
+    return m_files.FindRow(objectId);
   }
   const HRESULT result = m_files.ReadRow(objectId, m_context->m_portion, &row);
   if (result != S_OK) return result;

@@ -210,7 +210,14 @@ HRESULT StandardDatafile::SaveHeaderIfDirty() {
 
   TableDefinition definition = Definition();
   RETURN_IF_FAILED(TableSchema::FromFields(m_schema.fields, &definition.schema));
-  return StoreDefinition(definition);
+  const HRESULT result = StoreDefinition(definition);
+  if (result == kErrNotSupported || result == kErrSpatialReferenceInvalid) {
+    // No later attempt would fare better, so the fields become the stored ones again.
+    m_header = TableHeader();
+    RETURN_IF_FAILED(ReadHeader());
+    RETURN_IF_FAILED(Indexes().RefreshIndexes());
+  }
+  return result;
 }
 
 // Refuses a definition that could not be read back, or by which the rows would be misread.

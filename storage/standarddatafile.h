@@ -39,7 +39,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT Refresh() override;
   HRESULT Flush() override;
   HRESULT SetFieldSetDirty() override;
-  // kErrSchemaLockConflict when another process has changed the fields first; its change holds.
+  // An alteration is dropped when rows would be misread by it, and with kErrSchemaLockConflict when
+  // another process has changed the fields first. After any other failure it stays pending.
   HRESULT SaveHeaderIfDirty() override;
   void Close() override;
   HRESULT SetLoadOnlyMode(bool on, bool* fieldSetWasDirty = nullptr) override;

@@ -30,6 +30,13 @@ HRESULT OpenFailure(const TableSubfile& file) {
   }
 }
 
+// Unlike TableSubfile::RowExists, this does not take a failure for a missing record.
+HRESULT FindRecord(TableSubfile& file, int32_t objectId) {
+  int64_t position = 0;
+  if (!file.GetOffsetIndex().GetRecordPosition(objectId, &position)) return E_FAIL;
+  return position != 0 ? S_OK : kNoRowAtObjectId;
+}
+
 }  // namespace
 
 HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
@@ -90,6 +97,8 @@ HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
   return S_OK;
 }
 
+HRESULT TableFiles::FindRow(int32_t objectId) const { return FindRecord(Main(), objectId); }
+
 HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
   row->objectId = objectId;
   row->records.resize(m_files.size());
@@ -97,7 +106,9 @@ HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredR
     TableSubfile& file = *m_files[i];
     std::span<const uint8_t> record;
     if (portion.HasTableFile(i) && !file.ViewRecord(objectId, &record)) {
-      if (file.GetLastError() != kFileSeekError || file.RowExists(objectId)) return E_FAIL;
+      if (file.GetLastError() == kFileNotOpen || FindRecord(file, objectId) != kNoRowAtObjectId) {
+        return E_FAIL;
+      }
       if (i == 0) return kNoRowAtObjectId;
       record = {};
     }

@@ -37,7 +37,8 @@ class TableFiles {
   // Drops all rows and keeps `tableHeader`.
   HRESULT Reset(std::span<const uint8_t> tableHeader);
 
-  // Fills row->records; kNoRowAtObjectId when there is no such row.
+  // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
+  HRESULT FindRow(int32_t objectId) const;
   HRESULT ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const;
   HRESULT InsertRow(int32_t objectId, const RowRecords& records);
   // Writes the records that differ. After a failure the row is as it was.

@@ -95,7 +95,7 @@ HRESULT StandardDatafile::CreateIndexOnField(int32_t field, bool isUnique) {
 }
 
 HRESULT StandardDatafile::Delete() {
-  m_changedSinceOpen = false;  // Nothing is worth waiting for.
+  m_changedSinceOpen = m_fieldSetIsDirty = false;  // Nothing is worth saving or waiting for.
   Close();
   if (!m_isTemporary) {
     RETURN_IF_FAILED(DeleteTableFiles(m_path));
@@ -126,11 +126,12 @@ HRESULT StandardDatafile::Truncate() {
   RETURN_IF_FAILED(Indexes().BeginRowChanges());
   TableHeader header = m_header;
   if (HasGeometry()) header.PutExtent(m_schema, ShapeExtent());
-  RETURN_IF_FAILED(m_files.Reset(header.Bytes()));
+  const HRESULT result = m_files.Reset(header.Bytes());
+  // The rows can be gone even after a failure. An index that cannot follow is lost and built again.
+  if (m_files.Main().GetRowCount() == 0) Indexes().TruncateIndexes();
+  RETURN_IF_FAILED(result);
   m_header = std::move(header);
   m_extent = ShapeExtent();
-  // The rows are gone. An index that cannot follow is lost and will be built again.
-  Indexes().TruncateIndexes();
   return S_OK;
 }
 

@@ -137,7 +137,8 @@ TestQuery& TestQuery::Where(std::u16string_view condition, bool useIndexes) {
     for (const std::u16string& name : columns.GetColumnNames()) {
       const int32_t field = fields.Find(name);
       if (field == kNoField) return kErrFieldNotFound;
-      columns.SetColumnType(context.m_whereFields.size(), fields.At(field)->Type());
+      columns.SetColumnType(context.m_whereFields.size(), fields.At(field)->Type(),
+                            m_table.GetSchema().rasterKind);
       context.m_whereFields.push_back(field);
     }
     columns.MarkBound();

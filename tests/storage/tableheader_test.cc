@@ -86,6 +86,29 @@ TEST(TableHeaderTest, AGeometryFieldHasItsDocumentedBytes) {
   EXPECT_EQ(Encoded(read), expected);
 }
 
+TEST(TableHeaderTest, AGeographicSystemTakesItsLongitudeRangeFromTheExtent) {
+  InterfacePtr<ISpatialReference> given;
+  ASSERT_EQ(CreateSpatialReference(u"GEOGCS[\"Own\",DATUM[\"D\",SPHEROID[\"S\",6378137,298.25]],"
+                                   u"PRIMEM[\"Greenwich\",0],UNIT[\"Degree\",0.0174532925199433]]",
+                                   &given),
+            S_OK);
+  const InterfacePtr<Field> shape = MakeShapeField(GeometryType::kPoint);
+  shape->GetGeometryDef()->putref_SpatialReference(given);
+  TableDefinition definition = DefinitionOf({shape});
+  definition.extent.xy = WKSEnvelope(170, -10, 350, 10);
+
+  ASSERT_EQ(Decode(Encoded(definition), &definition), S_OK);
+  const InterfacePtr<IGeographicCoordinateSystem2> read = definition.schema.spatialReference;
+  ASSERT_NE(read, nullptr);
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  EXPECT_EQ(InterfacePtr<ICompareCoordinateSystems>(read)->IsEqualCoordinateSystem(given, &equal),
+            S_OK);
+  EXPECT_EQ(read->IsPrecisionEqual(given, &equal), S_OK);
+  double left = -1;
+  read->GetLeftLongitude(VARIANT_TRUE, &left);
+  EXPECT_EQ(left, 0);
+}
+
 TEST(TableHeaderTest, DefaultsAreConvertedOrDropped) {
   struct Case {
     qarvFieldType type;

@@ -303,6 +303,9 @@ TEST_F(TableLifecycleTest, AlteredFieldsAreSavedUnlessRowsWouldBeMisread) {
   ASSERT_EQ(table.SetFieldSetDirty(), S_OK);
   EXPECT_EQ(table.SaveHeaderIfDirty(), kErrNotSupported);
   EXPECT_TRUE(StoredDefinition().schema.fields->At(1)->IsNullable());
+  EXPECT_TRUE(table.GetSchema().fields->At(1)->IsNullable());
+  EXPECT_EQ(table.Flush(), S_OK);
+  EXPECT_THAT(IndexedIds(table), ElementsAre(1, 2));
 }
 
 TEST_F(TableLifecycleTest, UsersSeeEachOthersRowsExtentsAndIndexes) {

@@ -255,6 +255,20 @@ TEST_F(TableRowsTest, ValuesAreConvertedOrRefused) {
   }
 }
 
+TEST_F(TableRowsTest, RastersCanBeTestedButNeitherWrittenNorLoaded) {
+  const InterfacePtr<Field> raster = MakeField(u"R", qarvFieldTypeRaster);
+  raster->putref_RasterDef(MakeObject<RasterDef>());
+  Datafile& table = Create({raster});
+  EXPECT_EQ(InsertValues(table, {BlobValue("pixels")}), E_FAIL);
+  ASSERT_EQ(InsertValues(table, {kNull}), S_OK);
+  TableSubfile rowFile(table.GetPath());
+  const uint8_t rasterNumberTwo[] = {0xFE, 2, 0, 0, 0};
+  ASSERT_TRUE(rowFile.Open(eReadWrite) && rowFile.WriteNewRecord(2, rasterNumberTwo) &&
+              rowFile.WriteHeaders());
+  EXPECT_THAT(Rows(table), ElementsAre("1|NULL", "failed"));
+  EXPECT_THAT(TestQuery(table).Where(u"R IS NOT NULL", false).Ids(), ElementsAre(2));
+}
+
 TEST_F(TableRowsTest, AShapeBelowTheOriginIsRefused) {
   Datafile& table = Create({MakeShapeField(GeometryType::kPoint)});
   EXPECT_EQ(InsertValues(table, {PointValue(-5000, 0)}), kErrRowBadValue);
@@ -456,6 +470,9 @@ TEST_F(TableRowsTest, BufferedRowsAppearWithTheFlush) {
   EXPECT_EQ(add(7), 7);
   EXPECT_GT(buffer.GetByteCount(), 0u);
   EXPECT_THAT(TestQuery(table).Ids(), ElementsAre(2));
+  QueryContext waiting(1);
+  ASSERT_EQ(table.CreateContext(waiting, {}), S_OK);
+  EXPECT_EQ(table.FetchRow(waiting, *row, {}), S_FALSE);
   ASSERT_EQ(table.FlushInsertBuffer(buffer), S_OK);
   EXPECT_THAT(TestQuery(table).Where(u"N >= 0", true).Ids(), ElementsAre(1, 7));
   EXPECT_THAT(TestQuery(table).Within({6, 6, 8, 8}, true).Ids(), ElementsAre(7));
