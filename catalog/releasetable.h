@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "platform/hresult.h"
 
@@ -25,6 +28,13 @@ inline constexpr Release kItemTablesRelease = {2, 4, -2};
 int32_t FindReleaseIndex(Release release);
 // By that order, not by the numbers. False when either release is unknown.
 bool IsReleaseAtLeast(Release release, Release other);
+
+// The release that "CURRENT", the empty text or a name such as "9.3" stands for. A name's number is
+// ten times its first part plus its second. kErrReleaseInvalid for an unknown name and for a number
+// below `minimumNumber`.
+HRESULT ReleaseFromName(int32_t minimumNumber, std::u16string_view name, Release* release);
+// Newest first.
+std::vector<std::u16string> ListReleaseNames();
 
 // Gives the field the geometry definition of KVT_Items' Shape.
 HRESULT BuildDefaultShapeGeometryDef(IFieldEdit* field);

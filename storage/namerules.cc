@@ -79,6 +79,10 @@ HRESULT ValidateObjectName(std::u16string_view name, NameKind kind) {
   return valid ? S_OK : isField ? kErrFieldNameInvalid : kErrTableNameInvalid;
 }
 
+bool IsInvalidDomainName(std::u16string_view name) {
+  return name.find_first_not_of(u' ') == name.npos || name.find_first_of(u"`'") != name.npos;
+}
+
 HRESULT NormaliseFieldDefinition(IField* definition) {
   Field* field = Field::From(definition);
   if (field == nullptr) return E_POINTER;

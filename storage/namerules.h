@@ -1,4 +1,4 @@
-// The rules that the names of tables and the fields of a table must keep.
+// The rules that the names of tables and domains and the fields of a table must keep.
 #pragma once
 
 #include <cstdint>
@@ -16,6 +16,9 @@ enum class NameKind { kTable, kField };
 // A name is one word of SQL, of up to 160 characters for a table and 64 for a field. Otherwise
 // kErrTableNameInvalid or kErrFieldNameInvalid.
 HRESULT ValidateObjectName(std::u16string_view name, NameKind kind);
+
+// Whether the name is empty or all blanks, or holds an apostrophe or a backquote.
+bool IsInvalidDomainName(std::u16string_view name);
 
 // Checks the name and the type, gives the field the length and the flags that its type prescribes,
 // and converts its default value to that type where that can be done.

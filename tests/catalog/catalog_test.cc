@@ -290,6 +290,70 @@ TEST_F(CatalogTest, SpatialReferencesShareARowUnlessTheirPrecisionDiffers) {
   EXPECT_EQ(rowId(), 2);
 }
 
+TEST_F(CatalogTest, StoredKeywordsComeBeforeStoredDefaultsAndThoseBeforeTheBuiltInOnes) {
+  Datafile* table = OpenTable(m_catalog, kDBTuneTable, kReadWrite);
+  ASSERT_EQ(table->Truncate(), S_OK);
+  const char16_t* const rows[][3] = {
+      {u"DEFAULTS", u"UI_TEXT", u"Changed"},     {u"DEFAULTS", u"CHARACTER_FORMAT", u"UTF16"},
+      {u"DEFAULTS", u"BLOB_STORAGE", u"InLine"}, {u"Tom's", u"blob_storage", u"OutOfLine"},
+      {u"Tom's", u"COMMENT", u"For scans"},      {u"Tom's", u"UI_NETWORK_TEXT", u"Mine"}};
+  for (const auto& texts : rows) {
+    FieldValues row(3);
+    for (int32_t i = 0; i < row.Count(); ++i) row.Change(i).SetText(texts[i]);
+    int32_t rowId = 0;
+    ASSERT_EQ(table->InsertRow(row, &rowId), S_OK);
+  }
+
+  StorageParameters parameters;
+  ASSERT_EQ(m_catalog.ResolveStorageParameters(u"TOM'S", &parameters), S_OK);
+  EXPECT_EQ(parameters.blobStorage, u"OutOfLine");
+  EXPECT_EQ(parameters.characterFormat, u"UTF16");
+  EXPECT_EQ(parameters.maxFileSize, u"1TB");
+  std::vector<ConfigurationKeyword> keywords;
+  ASSERT_EQ(LoadKeywords(&m_catalog, &keywords), S_OK);
+  EXPECT_EQ(keywords.at(1).comment, u"For scans");
+  EXPECT_EQ(keywords.at(1).parameters.size(), 1u);
+}
+
+TEST_F(CatalogTest, SpatialReferenceRowWithBrokenTextIsPassedOver) {
+  std::vector<SpatialReferenceRow> rows;
+  ASSERT_EQ(LoadSpatialReferenceRows(&m_catalog, &rows), S_OK);
+  Datafile* table = OpenTable(m_catalog, kSpatialRefsTable, kReadWrite);
+  const auto row = table->CreateRowValues(/*fillDefaults=*/false);
+  row->Change(table->GetSchema().fields->Find(kSRTEXTField)).SetText(u"GEOGCS[");
+  QueryContext context(rows.at(0).id);
+  ASSERT_EQ(table->CreateContext(context, {}), S_OK);
+  ASSERT_EQ(table->UpdateRow(context, *row, {}), S_OK);
+
+  int32_t rowId = 0;
+  EXPECT_EQ(FindOrAddSpatialReference(&m_catalog, rows[0].reference, &rowId), S_OK);
+  EXPECT_EQ(rowId, 2);
+}
+
+TEST(ReleaseTest, ReleasesAreOrderedByTheirListAndNotByTheirNumbers) {
+  EXPECT_FALSE(IsReleaseAtLeast({2, 4, -1}, {2, 4, -2}));
+  EXPECT_TRUE(IsReleaseAtLeast({2, 4, -5}, {2, 4, -2}));
+  EXPECT_TRUE(IsReleaseAtLeast({2, 2, 0}, {2, 2, -4}));
+  EXPECT_FALSE(IsReleaseAtLeast({2, 1, 0}, {1, 0, 0}));
+  EXPECT_FALSE(IsReleaseAtLeast(kCurrentRelease, {2, 1, 0}));
+}
+
+TEST(ReleaseTest, NamesStandForKnownReleases) {
+  Release release{};
+  std::vector<int32_t> indexes;
+  for (const std::u16string& name : ListReleaseNames()) {
+    EXPECT_EQ(ReleaseFromName(0, ToLower(name), &release), S_OK);
+    indexes.push_back(FindReleaseIndex(release));
+  }
+  EXPECT_THAT(indexes, ElementsAre(21, 21, 14, 13, 8, 8, 5));
+  EXPECT_EQ(ReleaseFromName(93, u"9.3", &release), S_OK);
+  EXPECT_EQ(ReleaseFromName(1000, u"", &release), S_OK);
+  EXPECT_EQ(release, kCurrentRelease);
+  for (const char16_t* name : {u"9.2", u"9.4", u"10", u"10.", u"x.3", u"2147483647.0"}) {
+    EXPECT_EQ(ReleaseFromName(93, name, &release), kErrReleaseInvalid) << ToUtf8(name);
+  }
+}
+
 TEST(NameRulesTest, NamesAreSingleWords) {
   for (const std::u16string& name : {std::u16string(u"_a\"1ß"), std::u16string(160, u'x')}) {
     EXPECT_EQ(ValidateObjectName(name, NameKind::kTable), S_OK);
@@ -298,6 +362,12 @@ TEST(NameRulesTest, NamesAreSingleWords) {
     EXPECT_EQ(ValidateObjectName(name, NameKind::kTable), kErrTableNameInvalid);
   }
   EXPECT_EQ(ValidateObjectName(std::u16string(65, u'x'), NameKind::kField), kErrFieldNameInvalid);
+}
+
+TEST(NameRulesTest, DomainNamesMayHoldBlanksButNoQuotes) {
+  EXPECT_FALSE(IsInvalidDomainName(u" Road surface"));
+  for (const char16_t* name : {u"", u"   ", u"O'Brien", u"a`"})
+    EXPECT_TRUE(IsInvalidDomainName(name));
 }
 
 TEST(NameRulesTest, FieldSetsAreNormalisedAndChecked) {

@@ -2,14 +2,17 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <libxml/encoding.h>
 
 #include <map>
 
 #include "catalog/itemtypes.h"
+#include "catalog/rowsearch.h"
 #include "catalog/systemnames.h"
 #include "catalog/tableuse.h"
 #include "system/resultcodes.h"
 #include "tests/support/scratchfolder.h"
+#include "tests/support/testshape.h"
 #include "xml/storeddefinition.h"
 
 namespace tabrinx {
@@ -208,6 +211,31 @@ TEST_F(ExtendedCatalogTest, AnItemComesBackAsItWasInserted) {
   EXPECT_EQ(Items().FindItemByUUID(CreateGuid(), &found), kErrItemNotFound);
 }
 
+TEST_F(ExtendedCatalogTest, AnItemsShapeIsStoredAndSurvivesAnUpdate) {
+  const std::vector<uint8_t> bytes =
+      TestShape{kShapePolygon, {{7, 50}, {7, 51}, {8.5, 51}, {7, 50}}, {0}}.Bytes();
+  const auto size = static_cast<uint32_t>(bytes.size());
+  CatalogItem item;
+  item.type = kItemTypeFeatureClass;
+  item.name = u"Roads";
+  item.shape = CreateGeometry(GeometryType::kPolygon);
+  ASSERT_EQ(InterfacePtr<IQARVShape2>(item.shape)->ImportShape(&size, bytes.data()), S_OK);
+  ASSERT_EQ(Items().InsertItem(&item), S_OK);
+  ASSERT_EQ(Items().UpdateItemByName(item.name, item.type, "<new/>"), S_OK);
+
+  TableUse table(m_catalog.get(), kItemsTable, OpenMode::kReadOnly);
+  ASSERT_EQ(table.Begin(), S_OK);
+  InterfacePtr<IQARVShape2> stored;
+  const auto keepShape = [&](int32_t, const FieldValues& row) {
+    const Variant& value = row[table->GetSchema().shapeField].value;
+    if (value.vt == VT_UNKNOWN) stored = value.punkVal;
+    return S_OK;
+  };
+  ASSERT_EQ(VisitRowsWhere(*table, u"Name = 'Roads'", keepShape), S_OK);
+  ASSERT_TRUE(stored != nullptr);
+  EXPECT_TRUE(std::ranges::equal(stored->GetShapeBytes(), bytes));
+}
+
 TEST_F(ExtendedCatalogTest, NamesMatchWithoutCaseButOtherwiseExactly) {
   const int32_t blank = AddItem(kItemTypeTable, u"Roads ").objectId;
   const int32_t roads = AddItem(kItemTypeTable, u"Roads").objectId;
@@ -362,6 +390,13 @@ TEST_F(ExtendedCatalogTest, OpenRefusesAWorkspaceWithoutSoundItemTables) {
   CatalogItem item;
   EXPECT_EQ(Items().FindItemByUUID(GUID_NULL, &item), E_UNEXPECTED);
   EXPECT_EQ(Items().InsertRootItem(), E_UNEXPECTED);
+}
+
+// A clean-up of libxml2 would forget the alias, as it would all else that the host has set up.
+TEST_F(ExtendedCatalogTest, TheLastCatalogueLeavesTheXmlLibraryToTheHost) {
+  ASSERT_EQ(xmlAddEncodingAlias("UTF-8", "HOST"), 0);
+  m_catalog.reset();
+  EXPECT_STREQ(xmlGetEncodingAlias("HOST"), "UTF-8");
 }
 
 TEST(CatalogItemTest, TheDisplayNameKeepsTheSpellingOfTheName) {
