@@ -1,7 +1,10 @@
 // The region in which a coordinate system gives meaningful coordinates.
 #pragma once
 
+#include <memory>
+
 #include "coordsys/kxtypes.h"
+#include "coordsys/vectors.h"
 
 namespace tabrinx {
 
@@ -27,11 +30,39 @@ struct kx_horizon {
 kx_horizon* kx_horizon_new(int count);
 void kx_horizon_del(kx_horizon* list);
 
-// The projection's valid region in the system's linear unit, false origin included. Null when it
-// has none.
+struct HorizonDeleter {
+  void operator()(kx_horizon* list) const { kx_horizon_del(list); }
+};
+using OwnedHorizon = std::unique_ptr<kx_horizon, HorizonDeleter>;
+
+// The valid region of a geographic or projected system in the angular unit and from the prime
+// meridian of the geographic one. Null for another object and when a projection tells none.
+kx_horizon* kx_geogcs_horizon(const kx_object* geogcs);
+kx_horizon* kx_projcs_horizon_gcs(const kx_object* projcs);
+kx_horizon* kx_coordsys_horizon_gcs(const kx_object* coordsys);
+inline constexpr auto& kx_coordsys_horizon = kx_coordsys_horizon_gcs;
+// The same in the system's linear unit, false origin included.
 kx_horizon* kx_projcs_horizon_pcs(const kx_object* projcs);
 
-// The bounding box of that region, as a kx_extent_fn. False, and NaN, when there is none.
+// The faces of a polyhedral projection, in those two ways. Null for any other projection.
+kx_horizon* kx_projcs_face_gcs(const kx_object* projcs);
+kx_horizon* kx_projcs_face_pcs(const kx_object* projcs);
+
+// Which coordinates of a system a point is given in.
+enum { KX_MODE_GEOGRAPHIC = 1, KX_MODE_PROJECTED = 2 };
+
+// KX_OUTSIDE, KX_ON_EDGE, KX_ON_VERTEX or KX_INSIDE; -1 for an unknown mode. The first part that
+// holds the point decides; a point in none is inside when the list only cuts regions out. Without
+// `list` the system's own horizon is built for this one call.
+int kx_horizon_locate(const kx_object* coordsys, const kx_horizon* list, int mode, double x,
+                      double y);
+
+// The corners (x, y) of a system's map, each as a kx_extent_fn. False when they cannot be found.
+// The box around the projected horizon; NaN when there is none.
 bool kx_extent_generic(const kx_projcs* projcs, double* minimum, double* maximum);
+// The box around two opposite corners of the world.
+bool kx_extent_cylindrical(const kx_projcs* projcs, double* minimum, double* maximum);
+// The box around its corners, its poles and the ends of the equator.
+bool kx_extent_pseudocylindrical(const kx_projcs* projcs, double* minimum, double* maximum);
 
 }  // namespace tabrinx

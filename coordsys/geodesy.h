@@ -1,0 +1,22 @@
+// All of the library's geodesy and mathematics: pure functions over doubles, for any thread.
+#pragma once
+
+#include "coordsys/angles.h"
+#include "coordsys/auxiliarylatitudes.h"
+#include "coordsys/complexnumbers.h"
+#include "coordsys/convergence.h"
+#include "coordsys/ellipticfunctions.h"
+#include "coordsys/extentrectangle.h"
+#include "coordsys/geodesic.h"
+#include "coordsys/greatcircle.h"
+#include "coordsys/horizon.h"
+#include "coordsys/horizonbuilders.h"
+#include "coordsys/linecrossings.h"
+#include "coordsys/lineextents.h"
+#include "coordsys/linemethods.h"
+#include "coordsys/planesections.h"
+#include "coordsys/polygonarea.h"
+#include "coordsys/radii.h"
+#include "coordsys/rhumbline.h"
+#include "coordsys/rootfinder.h"
+#include "coordsys/vectors.h"
