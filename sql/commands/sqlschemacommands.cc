@@ -33,7 +33,8 @@ InterfacePtr<Field> ColumnDefinitionToField(const SqlNodeColumnDefinition& defin
   const bool isText = type.columnFieldType == qarvFieldTypeString;
   const InterfacePtr<Field> field =
       MakeField(definition.columnName, type.columnFieldType, isText ? type.length : 0);
-  field->put_IsNullable(definition.nullable ? VARIANT_TRUE : VARIANT_FALSE);
+  // A new field is nullable, unless its type forbids that.
+  if (!definition.nullable) field->put_IsNullable(VARIANT_FALSE);
   if (definition.defaultValue) {
     Variant value;
     if (!definition.defaultValue->GetValue(&value)) throw std::bad_alloc();

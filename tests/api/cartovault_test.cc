@@ -1,0 +1,123 @@
+#include <memory>
+
+#include "tests/api/vaultfixture.h"
+
+namespace TabrinxAPI {
+namespace {
+
+namespace fs = std::filesystem;
+using CartovaultTest = VaultTest;
+
+TEST_F(CartovaultTest, CreatingAddsTheExtensionAndNeverOverwrites) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO T (A) VALUES (7)");
+  Cartovault other;
+  EXPECT_EQ(CreateCartovault(m_path, other), kFileExists);
+  ASSERT_EQ(CloseCartovault(m_vault), kOk);
+  EXPECT_EQ(CreateCartovault(PathOf("test"), other), kFileExists);
+  EXPECT_EQ(CloseCartovault(other), kUnexpected);
+  Reopen();
+  EXPECT_EQ(Select(L"SELECT A FROM T"), Lines{L"7"});
+
+  EXPECT_EQ(CreateCartovault(PathOf("new.folder"), other), kOk);
+  EXPECT_TRUE(fs::exists(m_folder.Narrow("new.folder/kvt")));
+  EXPECT_LT(OpenCartovault(PathOf("absent.kvt"), other), 0);
+  EXPECT_LT(OpenCartovault(L"", other), 0);
+}
+
+TEST_F(CartovaultTest, EverySpellingOfAFolderSharesOneCatalogue) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Table table;
+  ASSERT_EQ(m_vault.OpenTable(L"\\t", table), kOk);
+  // A second catalogue would be refused by this lock, as another process is.
+  ASSERT_EQ(table.SetWriteLock(), kOk);
+  fs::create_directory_symlink(m_path, m_folder.Narrow("link"));
+  for (const std::wstring& path : {m_path + L"/", m_path + L"/../test.kvt", PathOf("link")}) {
+    Cartovault other;
+    ASSERT_EQ(OpenCartovault(path, other), kOk);
+    EXPECT_EQ(Execute(other, L"INSERT INTO T (A) VALUES (1)"), kOk);
+  }
+  EXPECT_EQ(Select(L"SELECT ID FROM T"), (Lines{L"1", L"2", L"3"}));
+}
+
+TEST_F(CartovaultTest, ObjectsOutliveWhatTheyCameFrom) {
+  Run(L"CREATE TABLE T (ID OBJECTID, S VARCHAR(9), B VARBINARY)");
+  Run(L"INSERT INTO T (S) VALUES ('kept')");
+  Table table;
+  EnumRows rows;
+  Row row;
+  FieldInfo fields;
+  {
+    Cartovault shortLived;
+    ASSERT_EQ(OpenCartovault(m_path, shortLived), kOk);
+    ASSERT_EQ(CloseCartovault(m_vault), kOk);
+    ASSERT_EQ(shortLived.OpenTable(L"T", table), kOk);
+    ASSERT_EQ(table.SetWriteLock(), kOk);
+    ASSERT_EQ(table.Search(L"*", L"", true, rows), kOk);
+    ASSERT_EQ(rows.GetFieldInformation(fields), kOk);
+    ASSERT_EQ(rows.Next(row), kOk);
+  }
+  std::wstring text;
+  EXPECT_TRUE(row.GetString(L"s", text) == kOk && text == L"kept");
+  EXPECT_TRUE(fields.GetFieldName(2, text) == kOk && text == L"B");
+  EXPECT_EQ(table.Update(row), kUnexpected);
+  EXPECT_EQ(rows.Next(row), kUnexpected);
+  for (const auto& entry : fs::directory_iterator(m_path)) {
+    EXPECT_NE(entry.path().extension(), ".lock") << entry.path();
+  }
+}
+
+TEST_F(CartovaultTest, DeletingClosesEveryUserInThisProcess) {
+  Run(L"CREATE TABLE T (ID OBJECTID)");
+  Table table;
+  EnumRows rows;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  ASSERT_EQ(table.Search(L"*", L"", true, rows), kOk);
+  EXPECT_EQ(DeleteCartovault(m_path), kOk);
+  EXPECT_FALSE(fs::exists(m_path));
+  EXPECT_EQ(m_vault.OpenTable(L"T", table), kUnexpected);
+  EXPECT_EQ(table.SetWriteLock(), kUnexpected);
+  EXPECT_EQ(CreateCartovault(m_path, m_vault), kOk);
+
+  fs::create_directory(m_folder.Narrow("photos"));
+  EXPECT_LT(DeleteCartovault(PathOf("photos")), 0);
+  EXPECT_TRUE(fs::exists(m_folder.Narrow("photos")));
+}
+
+TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {
+  Run(L"CREATE TABLE T (ID OBJECTID)");
+  Table table;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  ErrorInfo::ClearErrors();
+  EXPECT_EQ(Execute(m_vault, L"SELEKT 1"), kInvalidSql);
+  int code = 0;
+  std::wstring text;
+  ASSERT_EQ(ErrorInfo::GetErrorRecord(0, code, text), kOk);
+  EXPECT_EQ(text, L"An invalid SQL statement was used. [SELEKT 1]");
+  EXPECT_EQ(ErrorInfo::GetErrorDescription(0x12345, text), kNothing);
+
+  EXPECT_EQ(m_vault.OpenTable(L"Absent", table), kTableNotFound);
+  int count = -1;
+  EXPECT_TRUE(table.GetRowCount(count) == kOk && count == 0);
+  EXPECT_EQ(m_vault.CloseTable(table), kOk);
+  EXPECT_EQ(table.GetRowCount(count), kUnexpected);
+}
+
+TEST_F(CartovaultTest, ASuccessfulRunLeavesNoErrorRecords) {
+  ErrorInfo::ClearErrors();
+  ASSERT_EQ(CreateCartovault(PathOf("quiet"), m_vault), kOk);
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Table table;
+  Row row;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  ASSERT_EQ(table.CreateRowObject(row), kOk);
+  ASSERT_EQ(table.Insert(row), kOk);
+  Select(L"SELECT MAX(A) FROM T");
+  ASSERT_EQ(DeleteCartovault(PathOf("quiet.kvt")), kOk);
+  int code = 0;
+  std::wstring text;
+  EXPECT_EQ(ErrorInfo::GetErrorRecord(0, code, text), kInvalidArgument) << text;
+}
+
+}  // namespace
+}  // namespace TabrinxAPI

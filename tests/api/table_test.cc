@@ -1,0 +1,212 @@
+#include <cstring>
+
+#include "tests/api/vaultfixture.h"
+
+namespace TabrinxAPI {
+namespace {
+
+class TableTest : public VaultTest {
+ protected:
+  void Make(const std::wstring& columns) {
+    Run(L"CREATE TABLE T (ID OBJECTID, " + columns + L")");
+    ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);
+    ASSERT_EQ(m_table.CreateRowObject(m_row), kOk);
+  }
+  void Fetch(const std::wstring& subFields, const std::wstring& where = L"") {
+    ASSERT_EQ(m_table.Search(subFields, where, true, m_rows), kOk);
+    ASSERT_EQ(m_rows.Next(m_row), kOk);
+  }
+
+  Table m_table;
+  EnumRows m_rows;
+  Row m_row;
+};
+
+TEST_F(TableTest, EveryTypeOfValueSurvivesReopening) {
+  Make(
+      L"H SMALLINT, I INTEGER, F REAL, D DOUBLE PRECISION, S VARCHAR(9), W TIMESTAMP, G GUID, "
+      L"X XML, B VARBINARY, U GLOBALID");
+  std::tm date{};
+  date.tm_year = 1850 - 1900, date.tm_mon = 1, date.tm_mday = 28, date.tm_hour = 23,
+  date.tm_sec = 59;
+  Guid guid;
+  guid.Create();
+  ByteArray bytes(3);
+  std::memcpy(bytes.buffer, "a\0b", bytes.usedSize = 3);
+  for (int result :
+       {m_row.SetShort(1, -5), m_row.SetInteger(L"i", 1 << 30), m_row.SetFloat(3, 0.1f),
+        m_row.SetDouble(4, 1e300), m_row.SetString(5, L"é\U0001F600"), m_row.SetDate(6, date),
+        m_row.SetGUID(7, guid), m_row.SetXML(8, "<a>é</a>"), m_row.SetBinary(9, bytes)}) {
+    ASSERT_EQ(result, kOk);
+  }
+  bytes.buffer[0] = 'z';  // the Row has a copy
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  Guid givenId;
+  ASSERT_EQ(m_row.GetGlobalID(givenId), kOk);
+
+  Reopen();
+  EXPECT_EQ(Select(L"SELECT ID, H, I, F, D, S FROM T"),
+            Lines{L"1|-5|1073741824|0.1|1e+300|é\U0001F600"});
+  ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);
+  Fetch(L"*");
+  std::tm readDate{};
+  Guid readGuid;
+  std::string xml;
+  ByteArray readBytes;
+  EXPECT_TRUE(m_row.GetDate(L"W", readDate) == kOk && timegm(&readDate) == timegm(&date));
+  EXPECT_TRUE(m_row.GetGUID(L"G", readGuid) == kOk && readGuid == guid);
+  EXPECT_TRUE(m_row.GetGlobalID(readGuid) == kOk && readGuid == givenId && readGuid != Guid());
+  EXPECT_TRUE(m_row.GetXML(L"X", xml) == kOk && xml == "<a>é</a>");
+  ASSERT_TRUE(m_row.GetBinary(L"B", readBytes) == kOk && readBytes.usedSize == 3);
+  EXPECT_EQ(std::memcmp(readBytes.buffer, "a\0b", 3), 0);
+}
+
+TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
+  short value = 1;
+  EXPECT_TRUE(m_row.GetShort(0, value) == kUnexpected && value == 1);
+  EXPECT_TRUE(m_row.GetShort(L"H", value) == kFieldNotFound && value == -32768);
+
+  Make(L"H SMALLINT, S VARCHAR(2) NOT NULL, W DATE");
+  EXPECT_EQ(m_row.GetShort(1, value), kFailure);
+  EXPECT_EQ(m_row.GetShort(2, value), kTypeMismatch);
+  EXPECT_EQ(m_row.SetShort(4, 1), kFieldNotFound);
+  EXPECT_EQ(m_row.SetNull(L"S"), kFieldNotNullable);
+  std::tm year99{};
+  year99.tm_year = 99 - 1900, year99.tm_mday = 1;
+  EXPECT_EQ(m_row.SetDate(L"W", year99), kFailure);
+  ASSERT_EQ(m_row.SetString(L"S", L"abc"), kOk);
+  EXPECT_EQ(m_table.Insert(m_row), kBadValue);
+  EXPECT_EQ(Select(L"SELECT * FROM T"), Lines{});
+}
+
+TEST_F(TableTest, ARowWithSomeColumnsWritesThoseColumns) {
+  Make(L"A INTEGER DEFAULT 9, B INTEGER, S VARCHAR(9)");
+  Run(L"INSERT INTO T (A, B, S) VALUES (1, 2, 'old')");
+  Fetch(L"S, ID, B");
+  ASSERT_EQ(m_row.SetString(0, L"new"), kOk);
+  Run(L"UPDATE T SET B = 5");  // not undone by the value that the Row still shows
+  EXPECT_EQ(m_table.Update(m_row), kOk);
+  EXPECT_EQ(m_table.Insert(m_row), kOk);
+  EXPECT_EQ(Select(L"SELECT * FROM T"), (Lines{L"1|1|5|new", L"2|9|2|new"}));
+
+  EXPECT_EQ(m_table.Delete(m_row), kOk);  // it now has the new id
+  EXPECT_EQ(m_table.Update(m_row), kRowNotFound);
+  Fetch(L"S");
+  EXPECT_EQ(m_table.Delete(m_row), kNoObjectId);
+  EXPECT_EQ(Select(L"SELECT ID FROM T"), Lines{L"1"});
+}
+
+TEST_F(TableTest, TakesOnlyItsOwnRows) {
+  Make(L"A INTEGER");
+  Run(L"CREATE TABLE \"Order\" (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO \"Order\" (A) VALUES (1)");
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  Table other;
+  Row unbound;
+  ASSERT_EQ(m_vault.OpenTable(L"order", other), kOk);
+  EXPECT_EQ(other.Insert(unbound), kUnexpected);
+  EXPECT_EQ(other.Insert(m_row), kInvalidArgument);
+  EXPECT_EQ(other.Delete(m_row), kInvalidArgument);
+  ASSERT_EQ(other.Search(L"*", L"", true, m_rows), kOk);
+  EXPECT_EQ(ReadAll(m_rows), Lines{L"1|1"});
+
+  Reopen();
+  ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);
+  EXPECT_EQ(m_table.Insert(m_row), kOk);
+}
+
+TEST_F(TableTest, RowsChangeUnderAnOpenCursor) {
+  Make(L"A INTEGER");
+  Run(L"CREATE INDEX ByA ON T (A)");
+  for (const wchar_t* where : {L"", L"A >= 0", L"A >= 0 ORDER BY A DESC"}) {
+    Run(L"DELETE FROM T");
+    for (int i = 0; i < 2000; ++i) Run(L"INSERT INTO T (A) VALUES (" + std::to_wstring(i) + L")");
+    ASSERT_EQ(m_table.Search(L"*", where, true, m_rows), kOk);
+    int seen = 0;
+    for (int a = 0; m_rows.Next(m_row) == kOk; ++seen) {
+      ASSERT_EQ(m_row.GetInteger(1, a), kOk);
+      m_row.SetInteger(1, a + 10000);
+      ASSERT_EQ(a % 2 == 0 ? m_table.Update(m_row) : m_table.Delete(m_row), kOk);
+    }
+    EXPECT_EQ(seen, 2000);
+    EXPECT_EQ(Select(L"SELECT COUNT(*), MIN(A), MAX(A) FROM T WHERE A > 5"),
+              Lines{L"1000|10000|11998"});
+  }
+}
+
+TEST_F(TableTest, EachTableCountsItsOwnLocks) {
+  Make(L"A INTEGER");
+  const std::filesystem::path label = m_path + L"/T.wr.lock";
+  ASSERT_EQ(m_table.SetWriteLock(), kOk);
+  ASSERT_EQ(m_table.SetWriteLock(), kOk);
+  {
+    Table other;
+    ASSERT_EQ(m_vault.OpenTable(L"T", other), kOk);
+    EXPECT_EQ(other.FreeWriteLock(), kLockNotHeld);
+  }
+  EXPECT_EQ(m_table.FreeWriteLock(), kOk);
+  EXPECT_TRUE(exists(label));
+  EXPECT_EQ(m_vault.CloseTable(m_table), kOk);
+  EXPECT_FALSE(exists(label));
+}
+
+TEST_F(TableTest, LoadedRowsAreFoundThroughTheIndexAfterwards) {
+  Make(L"A INTEGER");
+  Run(L"CREATE INDEX ByA ON T (A)");
+  ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+  for (int i = 0; i < 100; ++i) {
+    m_row.SetInteger(1, i % 50);
+    ASSERT_EQ(m_table.Insert(m_row), kOk);
+  }
+  EXPECT_EQ(Select(L"SELECT ID FROM T WHERE A = 7"), (Lines{L"8", L"58"}));
+  ASSERT_EQ(m_table.LoadOnlyMode(false), kOk);
+  EXPECT_EQ(Select(L"SELECT ID FROM T WHERE A = 7"), (Lines{L"8", L"58"}));
+  Envelope extent(1, 2, 3, 4);
+  EXPECT_TRUE(m_table.GetExtent(extent) == kNothing && extent.IsEmpty());
+}
+
+TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
+  const std::wstring tableType = L"{CD06BC3B-789D-4C51-AAFA-A467912B8965}";
+  const std::wstring featureClassType = L"{70737809-852C-4A03-9E22-2CECEA5B9BFA}";
+  const struct {
+    std::wstring type;
+    int subtype;
+    const char* definition;
+    const wchar_t* relationship;
+    bool editable;
+  } cases[] = {
+      {tableType, 0, "<T><EXTCLSID/></T>", nullptr, true},
+      {tableType, 0, "<T><EditorTrackingEnabled>TRUE</EditorTrackingEnabled></T>", nullptr, false},
+      {tableType, 0, "<T><EXTCLSID>{1}</EXTCLSID></T>", nullptr, false},
+      {featureClassType, 1, "no XML", L"{DC78F1AB-34E4-43AC-BA47-1C4EABD0E7C7}", true},
+      {featureClassType, 11, "<T/>", nullptr, false},
+      {tableType, 0, "<T/>", L"{11111111-34E4-43AC-BA47-1C4EABD0E7C7}", false},
+  };
+  Make(L"A INTEGER");
+  Table items;
+  ASSERT_EQ(m_vault.OpenTable(L"KVT_Items", items), kOk);
+  for (const auto& item : cases) {
+    Row row;
+    Guid guid;
+    std::wstring id;
+    ASSERT_EQ(items.CreateRowObject(row), kOk);
+    guid.FromString(item.type);
+    row.SetGUID(L"Type", guid);
+    row.SetString(L"Name", L"t");
+    row.SetInteger(L"DatasetSubtype1", item.subtype);
+    row.SetXML(L"Definition", item.definition);
+    ASSERT_EQ(items.Insert(row), kOk);
+    row.GetGlobalID(guid);
+    guid.ToString(id);
+    if (item.relationship != nullptr) {
+      Run(L"INSERT INTO KVT_ItemRelationships (OriginID, DestID, Type) VALUES ('" + item.type +
+          L"', '" + id + L"', '" + item.relationship + L"')");
+    }
+    ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);  // forgets the last answer
+    EXPECT_EQ(m_table.Insert(m_row), item.editable ? kOk : kNoPermission) << item.definition;
+    ASSERT_EQ(items.Delete(row), kOk);
+  }
+}
+
+}  // namespace
+}  // namespace TabrinxAPI
