@@ -128,8 +128,14 @@ int Torture(std::chrono::seconds duration) {
   for (const auto end = std::chrono::steady_clock::now() + duration;
        std::chrono::steady_clock::now() < end; ++kills) {
     if (kills % kKillsPerTable == 0 && !StartOver(path, *ledger, random)) return EXIT_FAILURE;
+    const int64_t operationsBefore = ledger->operations;
     ChildProcess writer([&, seed = random()] { return Write(path, *ledger, seed); });
-    usleep(random() % 6000);
+    // Most writers get to work, however busy the machine; the others may die while they repair.
+    for (int patience = random() % 4 == 0 ? 0 : 10000;
+         patience > 0 && ledger->operations == operationsBefore; --patience) {
+      usleep(100);
+    }
+    usleep(random() % 4000);
     const char* fault =
         writer.Kill() == ChildProcess::kKilled ? Verify(path, *ledger) : "the writer failed";
     if (fault != nullptr) {
