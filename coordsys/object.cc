@@ -3,6 +3,7 @@
 #include "coordsys/object.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "coordsys/hvcoordsys.h"
@@ -76,13 +77,32 @@ uint32_t HorizontalKind(const char* text) {
   return FindClause(text, kGeogcsClass) ? KX_TYPE_GEOGCS : 0;
 }
 
+// Whether the text breaks off behind a comma, before the bracket of a system that was to follow.
+bool EndsBeforeASystem(const char* text) {
+  const char* tail = kx_wkt_tail(text);
+  if (*tail != ',') return false;
+  return std::ranges::any_of(std::array{&kGeogcsClass, &kProjcsClass, &kVertcsClass},
+                             [&](const kx_class_entry* kind) {
+                               return kx_name_compare_len1(tail + 1, kind->keyword) == 0;
+                             });
+}
+
+// Whether a text that begins with a clause of `leadingKind` holds two systems side by side, or was
+// about to.
+bool IsBareCompound(const char* text, uint32_t leadingKind) {
+  if (FindClause(text, kVertcsClass) && HorizontalKind(text)) return true;
+  return (leadingKind & (KX_TYPE_COORDSYS | KX_TYPE_VERTCS)) && EndsBeforeASystem(text);
+}
+
 kx_object* ReadAnyKind(const char* text, const char* auth, kx_err* err) {
   while (*text && !kx_isalpha(*text)) ++text;
   if (!*text) return nullptr;
 
   uint32_t kind = LeadingKind(text, kEnclosingKeywords);
-  if (!kind && FindClause(text, kVertcsClass) && HorizontalKind(text)) kind = KX_TYPE_HVCOORDSYS;
-  if (!kind) kind = LeadingKind(text, kOtherKeywords);
+  if (!kind) {
+    kind = LeadingKind(text, kOtherKeywords);
+    if (IsBareCompound(text, kind)) kind = KX_TYPE_HVCOORDSYS;
+  }
   if (kind) return kx_object_from_wkt_by_type_errext(kind, text, auth, err);
 
   char start[KX_MESSAGE_MAX];
@@ -91,8 +111,9 @@ kx_object* ReadAnyKind(const char* text, const char* auth, kx_err* err) {
       .Error(KX_ERR_WKT_UNKNOWN_KEYWORD, start);
 }
 
-// A horizontal and a vertical system side by side, or one of them alone. A vertical one that cannot
-// be read is left out, which stored texts rely on; a horizontal one fails the whole.
+// A horizontal and a vertical system side by side, or one of them alone. A vertical one that is all
+// there but cannot be read is left out, which stored texts rely on. A horizontal one that cannot be
+// read fails the whole, and so does a text that was cut off.
 kx_object* ReadBareCompound(const char* text, kx_err* err) {
   OwnedObject<kx_object> horizontal;
   if (const uint32_t kind = HorizontalKind(text)) {
@@ -107,10 +128,14 @@ kx_object* ReadBareCompound(const char* text, kx_err* err) {
     if (record->code == KX_ERR_NO_MEMORY) return nullptr;
     // The reader forgives more when it has no record to report to.
     if (!vertical && !err) vertical.reset(kx_vertcs_from_string(clause));
+    if (!vertical && kx_wkt_is_unclosed(clause)) return nullptr;
   }
 
   const Reporter reporter(err, KX_CATEGORY_WKT, KX_TYPE_HVCOORDSYS, "from_wkt_errext");
   if (!horizontal && !vertical) return reporter.Error(KX_ERR_WKT_MISSING_COORDSYS_AND_VERTCS);
+  if (!(horizontal && vertical) && EndsBeforeASystem(text)) {
+    return reporter.Error(KX_ERR_WKT_EXPECTING_DELIMITER);
+  }
   kx_hvcoordsys* compound = kx_hvcoordsys_new(horizontal.get(), vertical.get());
   if (!compound) return reporter.NoMemory("");
   horizontal.release();

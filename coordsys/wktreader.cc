@@ -43,6 +43,39 @@ kx_object* ReadClause(const kx_class_entry& kind, Tokens tokens, const char* aut
   return WktClause(kind, tokens, auth, err).Read();
 }
 
+// Whether a clause that is sound but lacks its last `openBrackets` closing brackets may have lost
+// inner clauses with them that would make it another definition. A missing part gives a loss away;
+// what is optional does not: parameters, and the second system of a compound.
+bool MayHaveLostMeaning(Tokens clause, int openBrackets) {
+  if (openBrackets == 0 || clause.size() < 2) return false;
+  int systems = 0;
+  bool hasParameters = false;
+  bool parametersEnded = false;  // Writers put them in one run, and the unit before or behind it.
+  Tokens inner;
+  for (Tokens rest = clause.subspan(1); !rest.empty(); rest = rest.subspan(inner.size())) {
+    inner = FirstClause(rest);
+    const char* word = inner.size() > 1 ? inner[0].text : "";
+    if (KindWithKeyword(KX_TYPE_COORDSYS | KX_TYPE_VERTCS, word)) ++systems;
+    if (IsKeywordOf(kLinunitClass, word)) parametersEnded = hasParameters;
+    if (IsKeywordOf(kParameterClass, word)) {
+      hasParameters = true;
+      parametersEnded = false;
+    }
+  }
+  const kx_class_entry* kind = KindWithKeyword(kx_system::kKind, clause[0].text);
+  if (kind == &kHvcoordsysClass && systems < 2) return true;
+  if (kind && kind->takesParameters && !parametersEnded) return true;
+  return MayHaveLostMeaning(inner, openBrackets - 1);
+}
+
+// Whether more than closing brackets may be missing at the end of a text that has been tokenized.
+bool IsCutOff(const char* text, const kx_tokens& tokens) {
+  if (tokens.code != KX_ERR_WKT_MISSING_BRACKETS) return false;
+  const bool endsInsideAValue = *kx_wkt_tail(text) != '\0';
+  return endsInsideAValue ||
+         MayHaveLostMeaning(Tokens(tokens.tokens, tokens.count), kx_atoi(tokens.message));
+}
+
 const char* ExpectedKeywords(uint32_t kinds) {
   if (kinds == KX_TYPE_ANGUNIT) return "angunit/unit";
   if (kinds == KX_TYPE_LINUNIT) return "linunit/unit";
@@ -58,11 +91,14 @@ kx_object* ReadWktText(const kx_class_entry& kind, const char* text, const char*
   if (kind.otherKeyword && tokens.code == KX_ERR_WKT_KEYWORD_NOT_FOUND) {
     result = kx_wkt_tokenize(&tokens, text, kind.otherKeyword);
   }
+  const Reporter reporter(err, KX_CATEGORY_WKT, kind.kind, "from_wkt_errext");
   if (tokens.severity != KX_SEVERITY_NONE) {
-    Reporter(err, KX_CATEGORY_WKT, kind.kind, "from_wkt_errext")
-        .Report(tokens.severity, tokens.code, tokens.message);
+    reporter.Report(tokens.severity, tokens.code, tokens.message);
   }
-  return result == 0 ? ReadWktTokens(kind.kind, tokens, auth, 0, nullptr, err) : nullptr;
+  if (result != 0) return nullptr;
+  OwnedObject object(ReadWktTokens(kind.kind, tokens, auth, 0, nullptr, err));
+  if (object && IsCutOff(text, tokens)) return reporter.Error(tokens.code, tokens.message);
+  return object.release();
 }
 
 kx_object* ReadWktTokens(uint32_t kinds, const kx_tokens& tokens, const char* auth, int start,

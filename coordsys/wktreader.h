@@ -9,7 +9,8 @@
 
 namespace tabrinx {
 
-// Reads the first clause of a kind in `text`.
+// Reads the first clause of a kind in `text`. Closing brackets may be missing at the end, but a
+// text that may have lost digits, parameters or a system with them is refused.
 kx_object* ReadWktText(const kx_class_entry& kind, const char* text, const char* auth, kx_err* err);
 
 // Reads the clause at token `start`, which is of one of `kinds`.

@@ -13,6 +13,7 @@ namespace tabrinx {
 namespace {
 
 bool IsOpeningBracket(char c) { return c == '[' || c == '('; }
+bool IsClosingBracket(char c) { return c == ']' || c == ')'; }
 
 const char* SkipWord(const char* text) {
   while (kx_isalpha(*text) || kx_isspace(*text) || *text == '_' || *text == '-') ++text;
@@ -54,12 +55,12 @@ bool Normalize(kx_tokens* table, const char* input) {
       while (!quoted && out[-1] == ' ') --out;
       *out++ = c;
       input = kx_str_skip_space(input);
-      if (!quoted && *input != ',' && *input != ']' && *input != ')') {
+      if (!quoted && *input != ',' && !IsClosingBracket(*input)) {
         return Report(table, KX_SEVERITY_ERROR, KX_ERR_WKT_EXPECTING_DELIMITER);
       }
     } else if (quoted) {
       *out++ = kx_isspace(c) ? ' ' : c;
-    } else if (c == ']' || c == ')') {
+    } else if (IsClosingBracket(c)) {
       if (depth == 0) break;
       *out++ = ']';
       if (--depth == 0) break;
@@ -186,6 +187,23 @@ int kx_wkt_tokenize(kx_tokens* tokens, const char* text, const char* keyword) {
   tokens->code = KX_ERR_NONE;
   tokens->message[0] = '\0';
   return Tokenize(tokens, text, keyword) ? 0 : -1;
+}
+
+bool kx_wkt_is_unclosed(const char* text) {
+  int depth = 0;
+  for (bool quoted = false; *text != '\0'; ++text) {
+    if (*text == '"') quoted = !quoted;
+    if (quoted) continue;
+    if (IsOpeningBracket(*text)) ++depth;
+    if (IsClosingBracket(*text) && --depth <= 0) return false;
+  }
+  return depth > 0;
+}
+
+const char* kx_wkt_tail(const char* text) {
+  const char* tail = text + std::strlen(text);
+  while (tail > text && !IsClosingBracket(tail[-1])) --tail;
+  return kx_str_skip_space(tail);
 }
 
 char kx_wkt_next_token(char** position, char** next) {

@@ -33,8 +33,14 @@ const char* kx_wkt_find_keyword(const char* text, const char* keyword);
 
 // Cuts the first object that begins with `keyword` (when empty: the one at the start of the text)
 // into tokens. Returns 0, or -1 with the problem in the table. Missing closing brackets are only
-// a warning.
+// a warning, whose message is their number.
 int kx_wkt_tokenize(kx_tokens* tokens, const char* text, const char* keyword);
+
+// Whether the text ends before the first bracket in it is closed.
+bool kx_wkt_is_unclosed(const char* text);
+
+// What follows the last closing bracket, from its first character that is not white space.
+const char* kx_wkt_tail(const char* text);
 
 // Terminates the token at `*position` and returns its delimiter: '[', ']', ',' or 0 at the end.
 char kx_wkt_next_token(char** position, char** next);

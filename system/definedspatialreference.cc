@@ -12,22 +12,6 @@ namespace {
 
 HRESULT ReportNoVerticalSystems() { return ReportError(E_NOTIMPL, u"vertical coordinate system"); }
 
-// The library forgives missing brackets at the end, but a text that was cut inside a number would
-// pass for another definition.
-bool EndsInsideAValue(std::string_view text) {
-  if (text.find_first_not_of(" \t\r\n") == text.find('<')) return false;  // XML is read strictly.
-  int depth = 0;
-  bool quoted = false;
-  bool afterClause = false;
-  for (const char c : text) {
-    if (c == '"') quoted = !quoted;
-    if (quoted || IsSpace(static_cast<uint8_t>(c))) continue;
-    afterClause = c == ']' || c == ')';
-    depth += (c == '[' || c == '(') - afterClause;
-  }
-  return depth > 0 && !afterClause;
-}
-
 // Null when memory runs out.
 OwnedObject<kx_hvcoordsys> MakeCompound(const kx_coordsys* horizontal, const kx_vertcs* vertical) {
   OwnedObject<kx_coordsys> horizontalCopy(kx_coordsys_clone(horizontal));
@@ -56,7 +40,7 @@ bool VerticalSystemsEqual(IVerticalCoordinateSystem* a, IVerticalCoordinateSyste
 
 HRESULT ReadHorizontalDefinition(const std::string& text, OwnedObject<kx_coordsys>* horizontal) {
   const OwnedObject<kx_hvcoordsys> compound(kx_hvcoordsys_from_string(text.c_str()));
-  if (!compound || EndsInsideAValue(text)) return E_FAIL;
+  if (!compound) return E_FAIL;
   if (compound->vertcs) return ReportNoVerticalSystems();
   *horizontal = std::move(compound->coordsys);
   return S_OK;

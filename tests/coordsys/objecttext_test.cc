@@ -91,7 +91,10 @@ TEST(WktReader, AcceptsWhatOtherWritersProduce) {
        R"(METADATA["W",1.0,2.0,3.0,4.0,0.0,0.0174532925199433,999.0,0])"},
       {0, R"(METADATA["W",1,2,3,4,0,1,AUTHORITY["EPSG",7]])",
        R"(METADATA["W",1.0,2.0,3.0,4.0,0.0,1.0,999.0,0])"},
-      {0, kProjcsWkt.substr(0, kProjcsWkt.size() - 2), kProjcsWkt},
+      {0, kProjcsWkt.substr(0, kProjcsWkt.size() - 1) + "\n", kProjcsWkt},
+      {0, kProjcsWkt + ", and so on", kProjcsWkt},
+      {0, R"(COMPD_CS["Both",)" + kProjcsWkt + "," + kVertcsWkt.substr(0, kVertcsWkt.size() - 1),
+       R"(HVCOORDSYS["Both",)" + kProjcsWkt + "," + kVertcsWkt + "]"},
       {KX_TYPE_SPHEROID, kProjcsWkt, kSpheroidWkt},
       {KX_TYPE_COORDSYS, kProjcsWkt, kProjcsWkt},
       {KX_TYPE_HVCOORDSYS, kVertcsWkt, kVertcsWkt},
@@ -123,6 +126,7 @@ TEST(WktReader, SaysWhyItRefuses) {
       {0, "SPHEROID[\"x\",1,0.5]", KX_ERR_WKT_FLATTENING},
       {0, "PRIMEM[\"x\",180.000001]", KX_ERR_WKT_LONGITUDE},
       {0, "DATUM[\"x\"]", KX_ERR_WKT_MISSING_SPHEROID},
+      {0, "UNIT[\"Foot\",0.30", KX_ERR_WKT_MISSING_BRACKETS},
       {0, "VDATUM[\"\",1]", KX_ERR_ARG_VDATUM_NAME},
       {0, "AUTHORITY[\"EPSG\",0]", KX_ERR_ARG_AUTHORITY_CODE},
       {0, "METADATA[\"x\",1,2,3,4,5]", KX_ERR_WKT_INSUFFICIENT_TOKENS},
@@ -390,19 +394,42 @@ bool ReadsOrSaysWhy(uint32_t kind, const std::string& text) {
   return static_cast<bool>(object);
 }
 
-TEST(HostileText, EveryPrefix) {
+TEST(HostileText, NoPrefixOfXmlIsRead) {
   for (const auto& [kind, wkt] : AllSamples()) {
     const std::string xml = Xml(wkt, kEverything);
     for (size_t length = 0; length < xml.size(); ++length) {
       EXPECT_FALSE(ReadsOrSaysWhy(kind, xml.substr(0, length))) << xml.substr(0, length);
     }
-    for (size_t length = 0; length < wkt.size(); ++length) {
-      ReadsOrSaysWhy(kind, wkt.substr(0, length));
-    }
   }
-  // WKT may lack its closing brackets, but no part.
-  for (size_t length = 0; length <= kProjcsWkt.rfind("1.0"); ++length) {
-    EXPECT_FALSE(ReadsOrSaysWhy(KX_TYPE_PROJCS, kProjcsWkt.substr(0, length))) << length;
+}
+
+TEST(HostileText, NoPrefixOfWktPassesForAnotherDefinition) {
+  const auto unitFirst = [](const std::string& wkt, const std::string& before) {
+    return Replaced(Replaced(wkt, "," + kMeterWkt, ""), before, kMeterWkt + "," + before);
+  };
+  std::vector<SampleDefinition> samples = AllSamples();
+  samples.push_back({KX_TYPE_PROJCS, unitFirst(kProjcsWkt, "PROJECTION")});
+  samples.push_back({KX_TYPE_HVCOORDSYS, kVertcsWkt + "," + kGeogcsWkt});
+  samples.push_back({KX_TYPE_HVCOORDSYS,
+                     "COMPD_CS[\"x\"," + kGeogcsWkt + "," + unitFirst(kVertcsWkt, "PARA") + "]"});
+  for (const auto& [kind, wkt] : samples) {
+    const auto whole = ReadAs(kind, wkt);
+    ASSERT_TRUE(whole) << wkt;
+    for (size_t length = 0; length < wkt.size(); ++length) {
+      const std::string prefix = wkt.substr(0, length);
+      // Nothing tells the first system of a bare compound from one that stands alone.
+      const auto isAlone = [&](const std::string& lone) {
+        return prefix == lone || prefix + "]" == lone;
+      };
+      if (isAlone(kGeogcsWkt) || isAlone(kProjcsWkt) || isAlone(kVertcsWkt)) continue;
+      ReadsOrSaysWhy(kind, prefix);
+      for (const uint32_t wanted : {0u, kind}) {
+        const auto part = ReadAs(wanted, prefix);
+        if (!part) continue;
+        EXPECT_TRUE(kx_object_eq(whole.get(), part.get())) << prefix;
+        EXPECT_EQ(prefix.back(), ']');
+      }
+    }
   }
 }
 
