@@ -52,8 +52,6 @@ class TableSubfile {
   bool WriteHeaders();
   // WriteHeaders(), then waits until the files are on the disk.
   bool Sync();
-  // Whether there are changes that WriteHeaders() has still to end.
-  bool IsChanging() const { return m_changing; }
   // Whether another object, in this process or another, has the data file open.
   bool IsOpenElsewhere() const { return m_records.IsOpenElsewhere(); }
 
