@@ -157,6 +157,7 @@ template <class Kind>
 double Convert(Direction direction, double e2, double lat, const double* coef) {
   if (IsSphere(e2) || lat == 0 || IsPole(lat)) return lat;
   if (e2 < kSeriesLimit) return lat + SumSineSeries(coef + direction, lat);
+  if (!std::isfinite(lat)) return kx_nan();
   const double size = std::fabs(lat);
   return SignOf(lat) *
          (direction == kForward ? Kind::Forward(e2, size, coef) : Kind::Inverse(e2, size, coef));

@@ -131,7 +131,7 @@ LineMeasure MeasureGeodesic(double a, double e2, LonLat p1, LonLat p2) {
   const auto restore = [&](SinCos travel) {
     return SinCos{SignOf(dlon) * travel.sin, (exchanged ? -mirror : mirror) * travel.cos};
   };
-  if (std::isnan(course.length)) return {kx_nan(), kx_nan(), kx_nan()};
+  if (std::isnan(course.length)) return kNoMeasure;
   return {a * course.length, restore(course.departure).Radians(),
           BackAzimuth(restore(course.arrival))};
 }

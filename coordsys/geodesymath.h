@@ -47,9 +47,9 @@ struct SinCos {
   double cos;
 };
 
-// An angle as whole half turns and a rest in [-pi/2, pi/2].
+// An angle as whole half turns and a rest in [-pi/2, pi/2]. At the ends the count is even.
 struct HalfTurns {
-  explicit HalfTurns(double angle) : count(std::round(angle / kPi)), rest(angle - count * kPi) {}
+  explicit HalfTurns(double angle) : count(std::rint(angle / kPi)), rest(angle - count * kPi) {}
 
   double count;
   double rest;

@@ -1,5 +1,7 @@
 // The horizon builders for a cap: all within an angle of a centre.
 
+#include <algorithm>
+
 #include "coordsys/geodesic.h"
 #include "coordsys/horizonbuilders.h"
 #include "coordsys/horizonpart.h"
@@ -128,12 +130,13 @@ kx_horizon* RingHoldingPole(const Boundary& boundary) {
 
 kx_horizon* CapRing(double a, double e2, LonLat centre, double radius, double step) {
   const std::optional<int> count = PointsPerTurn(step);
-  if (!count || !std::isfinite(centre.lat + radius)) return nullptr;
+  if (!count) return nullptr;
   const bool excluded = radius > kHalfPi;
   if (excluded) centre = {kx_angle_normalize(centre.lon + kPi), -centre.lat};
   Boundary boundary = {a, e2, centre, 0, step * kRadiansPerDegree, *count};
   kx_geodesic_inverse(a, e2, 0, TouchingLatitude(radius), 0, kHalfPi, &boundary.distance, nullptr,
                       nullptr);
+  if (!std::isfinite(centre.lon + centre.lat + boundary.distance / a)) return nullptr;
 
   const CapShape shape = ShapeOf(centre.lat, radius);
   kx_horizon* ring = shape == CapShape::kClearOfPoles   ? RingClearOfPoles(boundary)
@@ -174,7 +177,7 @@ kx_horizon* OutlineOfRing(const kx_horizon& cap, CapShape shape, int count) {
     taken = count - 1;
   } else if (shape == CapShape::kHoldingPole) {
     first = 1;
-    taken = count - 3;
+    taken = std::min(count - 3, cap.npoints - first);
   } else if (!cap.inclusive) {
     first = 1;
   }

@@ -7,7 +7,7 @@ namespace tabrinx {
 
 std::optional<LineMeasure> MeasureAlongMeridian(double a, double e2, LonLat p1, LonLat p2) {
   const double dlon = LongitudeStep(p1, p2);
-  if (std::isnan(dlon + p1.lat + p2.lat)) return LineMeasure{kx_nan(), kx_nan(), kx_nan()};
+  if (std::isnan(dlon + p1.lat + p2.lat)) return kNoMeasure;
   if (AreCoincident(p1, p2)) return LineMeasure{0, 0, 0};
 
   const bool pole1 = IsPole(p1.lat);
@@ -41,13 +41,13 @@ std::optional<LonLat> TravelAlongMeridian(double a, double e2, LonLat start, dou
   if (IsPole(start.lat)) {
     meridian = TurnAtPole(start.lat, az);
     northward = start.lat < 0;
-  } else if (!northward && !IsHalfTurn(az)) {
+  } else if (!IsAlongMeridian(az)) {
     return std::nullopt;
   }
 
   const double rectifying = kx_lat_geodetic_to_rectifying(e2, start.lat) +
                             (northward ? dist : -dist) / kx_quarter_meridian(a, e2) * kHalfPi;
-  if (!std::isfinite(meridian + rectifying)) return LonLat{kx_nan(), kx_nan()};
+  if (!std::isfinite(meridian + rectifying)) return kNowhere;
   // Rounding must not carry a line that ends at a pole over to the opposite meridian.
   if (IsPole(rectifying)) return LonLat{meridian, std::copysign(kHalfPi, rectifying)};
   const LonLat end = LonLat::Normalized(meridian, rectifying);

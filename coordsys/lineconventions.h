@@ -38,6 +38,9 @@ struct LineMeasure {
   double az21;
 };
 
+inline constexpr LonLat kNowhere = {kx_nan(), kx_nan()};
+inline constexpr LineMeasure kNoMeasure = {kx_nan(), kx_nan(), kx_nan()};
+
 // Eastward from the first to the second, the shorter way round.
 inline double LongitudeStep(LonLat from, LonLat to) {
   return kx_angle_normalize(to.lon - from.lon);
@@ -55,13 +58,15 @@ inline double TurnAtPole(double poleLat, double angle) {
 // The azimuth that points back along a direction of travel. Due north gives pi, not -pi.
 inline double BackAzimuth(SinCos travel) { return std::atan2(0.0 - travel.sin, -travel.cos); }
 
+inline bool IsAlongMeridian(double az) { return IsNearZero(az) || IsHalfTurn(az); }
+
 // The reduced latitude, that of the sphere which the ellipsoid is when stretched along its axis.
 inline SinCos ReducedLatitude(double axisRatio, double lat) {
   return SinCos::Towards(axisRatio * std::sin(lat), std::cos(lat));
 }
 
 // The inverse problem of two normalized points that coincide or share a meridian, be it across a
-// pole. Nothing for any other pair.
+// pole. Nothing for any other pair of numbers.
 std::optional<LineMeasure> MeasureAlongMeridian(double a, double e2, LonLat p1, LonLat p2);
 
 // The direct problem of a normalized start at a pole, or of a normalized azimuth due north or

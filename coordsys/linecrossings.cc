@@ -17,8 +17,6 @@ struct Crossing {
   }
 };
 
-bool IsAlongMeridian(double az) { return IsNearZero(az) || IsHalfTurn(az); }
-
 // The arc over which an eastward great circle gains a longitude that is not negative.
 double ArcOfLongitude(SinCos lat, SinCos heading, double dlon) {
   const double halfTurns = std::floor(dlon / kPi);

@@ -53,11 +53,13 @@ double MercatorHeight(double e2, double lat1, double lat2) {
 Band BandBetween(double e2, double lat1, double lat2) {
   if (IsNarrowBand(lat1, lat2)) return NarrowBand(e2, lat1, lat2);
   const double height = MercatorHeight(e2, lat1, lat2);
-  return {height, (kx_meridian_arc(1, e2, lat2) - kx_meridian_arc(1, e2, lat1)) / height};
+  const double width = kx_meridian_arc(1, e2, lat2) - kx_meridian_arc(1, e2, lat1);
+  return {height, std::fabs(width / height)};
 }
 
 LineMeasure MeasureRhumb(double a, double e2, LonLat p1, LonLat p2) {
   const double dlon = LongitudeStep(p1, p2);
+  if (!std::isfinite(dlon + p1.lat + p2.lat) || !(e2 < 1)) return kNoMeasure;
   if (IsPole(p1.lat) && IsPole(p2.lat) && p1.lat * p2.lat < 0) {
     return {2 * kx_quarter_meridian(a, e2), p1.lat > 0 ? kPi : 0, p1.lat > 0 ? 0 : kPi};
   }
@@ -79,6 +81,7 @@ double LatitudeAfter(double e2, double lat, double arc) {
 // For a distance that is not negative and a normalized azimuth.
 LonLat TravelRhumb(double a, double e2, LonLat start, double dist, double az) {
   const double arc = dist / kx_quarter_meridian(a, e2) * kHalfPi;
+  if (!std::isfinite(start.lon + start.lat + arc + az)) return kNowhere;
   if (IsPole(start.lat)) {
     return {TurnAtPole(start.lat, az),
             LatitudeAfter(e2, start.lat, -SignOf(start.lat) * std::fmod(arc, kTwoPi))};
@@ -86,7 +89,7 @@ LonLat TravelRhumb(double a, double e2, LonLat start, double dist, double az) {
   const SinCos heading = SinCos::Of(az);
   const double lat =
       IsQuarterTurn(az) ? start.lat : LatitudeAfter(e2, start.lat, arc * heading.cos);
-  if (IsNearZero(az) || IsHalfTurn(az)) return {start.lon, lat};
+  if (IsAlongMeridian(az)) return {start.lon, lat};
 
   const double dlon = IsNarrowBand(start.lat, lat)
                           ? dist * heading.sin / (a * NarrowBand(e2, start.lat, lat).meanRadius)
