@@ -34,6 +34,7 @@ class TreeParser {
     XML_SetUserData(m_parser.get(), this);
     XML_SetElementHandler(m_parser.get(), Handler<&TreeParser::Open>, Handler<&TreeParser::Close>);
     XML_SetCharacterDataHandler(m_parser.get(), Handler<&TreeParser::AddText>);
+    XML_SetStartDoctypeDeclHandler(m_parser.get(), Handler<&TreeParser::CheckDoctype>);
     return Feed(source, reader) ? m_root.release() : nullptr;
   }
 
@@ -85,6 +86,15 @@ class TreeParser {
   void Stop() {
     m_stopped = true;
     XML_StopParser(m_parser.get(), XML_FALSE);
+  }
+
+  // Entities and default attributes could blow a few hundred bytes up to gigabytes of nodes, long
+  // before the parser's own limit on expansion is reached.
+  void CheckDoctype(const char* /*name*/, const char* /*systemId*/, const char* /*publicId*/,
+                    int hasDeclarations) {
+    if (!hasDeclarations) return;
+    m_message.Set("Declarations in a document type are not supported");
+    Stop();
   }
 
   void Open(const char* name, const char** attributes) {

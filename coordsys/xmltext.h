@@ -22,6 +22,7 @@ using kx_xd_callback = int (*)(void* data, kx_xd* record);
 // The readers return the root, or null. A node keeps the text before its first child, without
 // trailing white space. What exceeds the tree's limits is cut, or dropped if it is an attribute.
 // Reading ends with the piece of input that closes a root with children. `callback` may be null.
+// A document that declares entities or anything else in its DOCTYPE is refused.
 kx_xd* kx_pxml_parse(void* source, kx_xd_reader reader, kx_xd_callback callback, void* data,
                      char* message);
 kx_xd* kx_xd_read_file(const char* path, kx_xd_callback callback, void* data, char* message);

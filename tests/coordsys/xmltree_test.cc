@@ -27,6 +27,7 @@ TEST(XmlParser, KeepsWhatTheTreeCanHold) {
       {"\n\n<?xml version='1.0'?><?pi x?><a>x<b>1</b>y<d/></a>", "<a>x<b>1</b><d/></a>"},
       {"<a><b>\n  text  \n</b></a>", "<a><b>&#x0a;  text</b></a>"},
       {"<?xml version='1.0' encoding='ISO-8859-1'?><a v='\xe9'/>", "<a v=\"é\"/>"},
+      {"<!DOCTYPE a SYSTEM 'a.dtd'><a/>", "<a/>"},
       {"<a>" + full + "yyy</a>", "<a>" + full + "</a>"},
       {"<a>" + full.substr(1) + "é&amp;</a>", "<a>" + full.substr(1) + "</a>"},
       {"<a long='" + full + "x' short='1'/>", "<a short=\"1\"/>"},
@@ -37,17 +38,12 @@ TEST(XmlParser, KeepsWhatTheTreeCanHold) {
 TEST(XmlParser, SaysWhatIsWrong) {
   std::string deep;
   for (int i = 0; i <= KX_XD_DEPTH_MAX; ++i) deep += "<a>";
-  std::string entities = "<!DOCTYPE a [<!ENTITY e0 'xxxxxxxxxx'>";
-  for (int i = 1; i < 30; ++i) {
-    const std::string previous = "&e" + std::to_string(i - 1) + ";";
-    entities += "<!ENTITY e" + std::to_string(i) + " '" + previous + previous + previous + "'>";
-  }
   const std::pair<std::string, const char*> cases[] = {
       {"", "Empty buffer"},
       {std::string(3000, ' '), "Empty input stream"},
       {"<a>\n<b></a>", "line 2: col 5: mismatched tag"},
       {deep, "nested deeper than 256"},
-      {entities + "]><a>&e29;</a>", "amplification"},
+      {"<!DOCTYPE a [<!ENTITY e '<b/><b/>'>]><a>&e;&e;</a>", "Declarations in a document type"},
   };
   for (const auto& [text, expected] : cases) {
     char message[KX_MESSAGE_MAX];
