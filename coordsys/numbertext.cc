@@ -16,7 +16,7 @@ namespace {
 constexpr int kNoiseExponentLimit = 12;
 // Smaller or longer numbers are written with an exponent.
 constexpr int kSmallestFixedExponent = -9;
-constexpr int kLongestFixedFraction = 24;
+constexpr int kLongestFixedFraction = 23;  // characters, without the sign
 constexpr int kExponentDigits = 3;
 constexpr double kLargestPlainInteger = 1e15;
 
@@ -62,7 +62,7 @@ char* PrintFinite(char* buffer, double value, int digits) {
   const int decimals = digits - 1 - exponent;
   if (decimals >= 0 && exponent >= kSmallestFixedExponent) {
     end = PrintFixed(buffer, value, decimals);
-    if (end - buffer <= kLongestFixedFraction) return end;
+    if (end - buffer - (value < 0) <= kLongestFixedFraction) return end;
   }
   return PrintGeneral(buffer, value, digits);
 }
