@@ -1,13 +1,14 @@
 #include "coordsys/authority.h"
 
+#include "coordsys/coderanges.h"
 #include "coordsys/objectkind.h"
 
 namespace tabrinx {
 namespace {
 
 const char* DefaultVersion(const char* authority) {
-  if (SameName(authority, "Qarv")) return "10.3.0";
-  return SameName(authority, "EPSG") ? "8.4.0" : "";
+  if (SameName(authority, KX_AUTHORITY_OWN)) return KX_AUTHORITY_OWN_VERSION;
+  return SameName(authority, KX_AUTHORITY_EPSG) ? KX_AUTHORITY_EPSG_VERSION : "";
 }
 
 struct AuthorityKind : KindOf<kx_authority> {

@@ -36,8 +36,9 @@ void kx_constants_set_values(kx_constants* constants, double* values) {
   ReplaceBlock(constants, &kx_constants::values, values);
 }
 
-void kx_constants_set_data(kx_constants* constants, void* data) {
+bool kx_constants_set_data(kx_constants* constants, void* data) {
   if (constants) constants->data = data;
+  return constants != nullptr;
 }
 
 }  // namespace tabrinx

@@ -34,7 +34,8 @@ inline void* kx_constants_data(const kx_constants* c) { return c ? c->data : nul
 void kx_constants_set_info(kx_constants* constants, int32_t* info);
 void kx_constants_set_aux(kx_constants* constants, void* aux);
 void kx_constants_set_values(kx_constants* constants, double* values);
-void kx_constants_set_data(kx_constants* constants, void* data);
+// False for a null object.
+bool kx_constants_set_data(kx_constants* constants, void* data);
 
 // Where a pole lies and what it looks like on the map: the two-bit fields of kx_properties::flags.
 enum : uint32_t { KX_POLE_OFF_MAP, KX_POLE_ON_OUTLINE, KX_POLE_INSIDE };

@@ -35,7 +35,4 @@ const Row* RowWithName(const Row (&rows)[Count], const char* name) {
   return nullptr;
 }
 
-// The authority of every row in these lists.
-inline constexpr char kListAuthority[] = "Qarv";
-
 }  // namespace tabrinx

@@ -3,25 +3,26 @@
 #include <iterator>
 
 #include "coordsys/angles.h"
+#include "coordsys/coderanges.h"
 #include "coordsys/listsearch.h"
 
 namespace tabrinx {
 namespace {
 
 constexpr kx_methlist_entry kMethods[] = {
-#define KX_METHOD(code, name, version, factor) {code, kListAuthority, version, name, factor},
+#define KX_METHOD(code, name, version, factor) {code, KX_AUTHORITY_OWN, version, name, factor},
 #include "coordsys/methods.def"
 #undef KX_METHOD
 };
 
 constexpr kx_vtmethlist_entry kVerticalMethods[] = {
-#define KX_VTMETHOD(code, name, version, kinds) {code, kinds, kListAuthority, version, name},
+#define KX_VTMETHOD(code, name, version, kinds) {code, kinds, KX_AUTHORITY_OWN, version, name},
 #include "coordsys/methods.def"
 #undef KX_VTMETHOD
 };
 
 constexpr kx_htmethlist_entry kAdjustmentMethods[] = {
-#define KX_HTMETHOD(code, name, version) {code, kListAuthority, version, name},
+#define KX_HTMETHOD(code, name, version) {code, KX_AUTHORITY_OWN, version, name},
 #include "coordsys/methods.def"
 #undef KX_HTMETHOD
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "coordsys/coderanges.h"
 #include "coordsys/listsearch.h"
 #include "coordsys/objectkind.h"
 
@@ -10,7 +11,7 @@ namespace {
 
 constexpr kx_parmlist_entry kParameters[] = {
 #define KX_PARAMETER(code, name, version, value, slot, kinds) \
-  {code, kListAuthority, version, name, value, slot, kinds},
+  {code, KX_AUTHORITY_OWN, version, name, value, slot, kinds},
 #include "coordsys/parameters.def"
 #undef KX_PARAMETER
 };
@@ -51,7 +52,10 @@ struct ParameterKind : KindOf<kx_parameter> {
 
   static kx_object* Read(WktClause& clause) {
     const std::optional<double> value = clause.Number(KX_ERR_WKT_MISSING_PARAMETER_VALUE);
-    if (!value || !clause.ReadRest()) return nullptr;
+    if (!value) return nullptr;
+    // It would be stored as "Inf" and come back as 0.
+    if (kx_is_infinite(*value)) return clause.Refuse(KX_ERR_WKT_MISSING_PARAMETER_VALUE, *value);
+    if (!clause.ReadRest()) return nullptr;
     return kx_parameter_new_errext(clause.name(), *value, clause.err());
   }
 };

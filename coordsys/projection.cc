@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "coordsys/coderanges.h"
 #include "coordsys/listsearch.h"
 #include "coordsys/objectkind.h"
 
@@ -10,7 +11,7 @@ namespace {
 
 // The rows carry no functions: the library tells these projections apart, but computes none.
 constexpr kx_projlist_entry kProjections[] = {
-#define KX_PROJECTION(code, name, version) {code, kListAuthority, version, name},
+#define KX_PROJECTION(code, name, version) {code, KX_AUTHORITY_OWN, version, name},
 #include "coordsys/projections.def"
 #undef KX_PROJECTION
 };

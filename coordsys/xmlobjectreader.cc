@@ -85,7 +85,10 @@ class ElementReader {
 
   kx_object* Parameter() {
     if (!Require("value", KX_ERR_WKT_MISSING_PARAMETER_VALUE) || !ReadChildren()) return nullptr;
-    return kx_parameter_new_errext(m_name.name(), Number("value"), m_err);
+    const double value = Number("value");
+    if (std::isfinite(value)) return kx_parameter_new_errext(m_name.name(), value, m_err);
+    Refuse(KX_ERR_WKT_MISSING_PARAMETER_VALUE);
+    return nullptr;
   }
 
   kx_object* Metadata() {
