@@ -103,6 +103,7 @@ int FillObject(kx_dbrec* record, const BuiltinKind& tables, const BuiltinRow* ro
   // Methods, projections and parameters have rows only for their names.
   if (row == nullptr || kx_dbrec_kind_size(tables.kind) == 0) return -1;
   kx_str_copy_n(record->name, row->name, KX_NAME_MAX);
+  kx_str_copy_n(record->definition, row->definition, KX_BUFFER_MAX);
   FillValues(record, tables, *row);
   FillAuthority(record, tables, row->code);
   record->status = KX_STATUS_CODE;

@@ -26,8 +26,9 @@ struct BuiltinRow {
   int32_t code;
   BuiltinText name;
   BuiltinText macro;
-  BuiltinText dataset;  // of a transformation by a grid file
-  int32_t parts[4];     // codes of the objects that it is made of, in the order of its record
+  BuiltinText dataset;     // of a transformation by a grid file
+  BuiltinText definition;  // the WKT of a system with a part that has no row; else empty
+  int32_t parts[4];        // codes of the objects that it is made of, in the order of its record
   uint32_t firstNumber;
   uint32_t numberCount;
 

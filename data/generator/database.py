@@ -2,6 +2,7 @@
 
 from itertools import starmap
 
+import wkt
 from cppsource import Source, braces
 from naming import loose_key
 
@@ -31,13 +32,20 @@ class _Writer:
             self.numbers += [braces(*number) for number in run]
         return self._runs[run], len(run)
 
-    def _row(self, row):
+    def _definition_text(self, kind, row):
+        """A record can name its parts only if they have records; else it holds its whole WKT."""
+        if kind.word == "projcs" and row.parts[0] in self.model.kinds["geogcs"].unlisted:
+            return wkt.projected(self.model, row)
+        return ""
+
+    def _row(self, kind, row):
         text = self.source.text
         return braces(
             row.code,
             text(row.name),
             text(row.macro),
             text(row.grid),
+            text(self._definition_text(kind, row)),
             braces(*row.parts),
             *self._run_of_numbers(row),
         )
@@ -56,7 +64,7 @@ class _Writer:
         def add(member, element, values):
             spans.append(f".{member}={self.source.array(element, f'{kind.word}_{member}', values)}")
 
-        add("rows", "BuiltinRow", map(self._row, rows))
+        add("rows", "BuiltinRow", [self._row(kind, row) for row in rows])
         add("rowsByName", "uint16_t", _order(rows, lambda row: loose_key(row.name)))
         add("rowsByMacro", "uint16_t", _order(rows, lambda row: row.macro))
         add("units", "kx_unit_row", [self._unit(row) for row in rows if row.unit_texts])

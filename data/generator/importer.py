@@ -207,6 +207,22 @@ class Importer:
                 return part
         raise LeftOut(f"its {' or '.join(words)} is left out")
 
+    def _base(self, code):
+        """The geographic system under a projected one, even if its own code is out of range."""
+        try:
+            return self._part(code, "geogcs")
+        except LeftOut:
+            row = self._systems[int(code)]
+            geogcs = self._geogcs_on(self._datum_of_base(row["datum"]), int(code), row)
+            return self.model.kinds["geogcs"].unlisted.setdefault(geogcs.code, geogcs)
+
+    def _datum_of_base(self, code):
+        try:
+            return self._part(code, "datum")
+        except LeftOut:
+            datum = self._datum(int(code), self._datums[int(code)])
+            return self.model.kinds["datum"].unlisted.setdefault(datum.code, datum)
+
     def _unit_of(self, row):
         return int(self._first_axes[row["coordinate_system"]]["unit"])
 
@@ -249,7 +265,9 @@ class Importer:
     def _geogcs(self, code, row):
         if row["type"] != "geographic 2D":
             raise LeftOut(f"it is {row['type']}")
-        datum = self._part(row["datum"], "datum")
+        return self._geogcs_on(self._part(row["datum"], "datum"), code, row)
+
+    def _geogcs_on(self, datum, code, row):
         primem = self._part(self._datums[datum.code]["prime_meridian"], "primem")
         # All other angular units of the dataset's axes are notations of the degree.
         unit = sources.GRAD if self._unit_of(row) == sources.GRAD else sources.DEGREE
@@ -257,7 +275,7 @@ class Importer:
         return Definition(code, name, (datum.code, primem.code, unit))
 
     def _projcs(self, code, row):
-        geogcs = self._part(row["geodetic_crs"], "geogcs")
+        geogcs = self._base(row["geodetic_crs"])
         unit = self._part(self._unit_of(row), "linunit")
         conversion = self._conversions[int(row["conversion"])]
         projection, parameters = projections.express(conversion, self.model, geogcs, unit)

@@ -50,6 +50,7 @@ class Definition:
 class Kind:
     word: str
     definitions: dict = field(default_factory=dict)  # by code
+    unlisted: dict = field(default_factory=dict)  # parts of other definitions, without a record
     code_changes: dict = field(default_factory=dict)  # old code to new code
     statuses: dict = field(default_factory=dict)  # code to KX_STATUS_ constant
     authorities: dict = field(default_factory=dict)  # code to (name, version)
@@ -69,7 +70,8 @@ class Model:
     left_out: list = field(default_factory=list)  # (kind word, code, reason)
 
     def find(self, word, code):
-        return self.kinds[word].definitions[code]
+        kind = self.kinds[word]
+        return kind.definitions.get(code) or kind.unlisted[code]
 
     def spheroid_of(self, geogcs):
         return self.find("spheroid", self.find("datum", geogcs.parts[0]).parts[0])

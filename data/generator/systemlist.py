@@ -1,11 +1,8 @@
-"""Writes the list of coordinate systems that system/builtincoordinatesystems.h declares.
-
-The WKT must be what the library itself writes; a test compares every row.
-"""
+"""Writes the list of coordinate systems that system/builtincoordinatesystems.h declares."""
 
 import math
-from functools import cache
 
+import wkt
 from cppsource import Source, braces
 
 FIRST_OWN_CODE = 32768
@@ -17,34 +14,6 @@ DOMAIN_STEP = 100  # units
 # central meridian, the Mercator to 89 degrees of latitude.
 TRANSVERSE_MERCATOR_REACH = 0.88161
 MERCATOR_REACH = math.asinh(math.tan(math.radians(89)))
-
-
-@cache
-def _number(value):
-    """kx_double_to_string with 16 digits, for the sizes that definitions have."""
-    mantissa, exponent = f"{value:.15e}".split("e")
-    digits = 15 if mantissa[-3:-1] in ("00", "99") else 16
-    text = f"{value:.{digits - 1 - int(exponent)}f}".rstrip("0")
-    return text + "0" if text.endswith(".") else text
-
-
-def _clause(keyword, name, *values):
-    texts = [value if isinstance(value, str) else _number(value) for value in values]
-    return f"{keyword}[" + ",".join([f'"{name}"', *texts]) + "]"
-
-
-def _geographic_wkt(model, geogcs):
-    datum, primem, unit = map(model.find, ("datum", "primem", "angunit"), geogcs.parts)
-    spheroid = model.spheroid_of(geogcs)
-    axis, flattening = spheroid.numbers
-    inverse = 1 / flattening if flattening else 0.0
-    return _clause(
-        "GEOGCS",
-        geogcs.name,
-        _clause("DATUM", datum.name, _clause("SPHEROID", spheroid.name, axis, inverse)),
-        _clause("PRIMEM", primem.name, *primem.numbers),
-        _clause("UNIT", unit.name, *unit.numbers),
-    )
 
 
 def _meridian_arc(flattening, latitude):
@@ -77,31 +46,23 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
 
 def write(model, path):
     source = Source("system/builtincoordinatesystems.h", "kBuiltinCoordinateSystemTextBlock")
-    geographic_wkt = {g.code: _geographic_wkt(model, g) for g in model.kinds["geogcs"].rows()}
 
-    def record(system, wkt, unit, domain, resolution):
+    def record(system, text, unit, domain, resolution):
         authority = "EPSG" if system.code < FIRST_OWN_CODE else "QARV"
-        texts = map(source.text, (system.name, wkt, authority))
-        return braces(system.code, *texts, _number(*unit.numbers), *domain, resolution)
+        texts = map(source.text, (system.name, text, authority))
+        return braces(system.code, *texts, wkt.number(*unit.numbers), *domain, resolution)
 
     def geographic(geogcs):
         unit = model.find("angunit", geogcs.parts[2])
-        wkt = geographic_wkt[geogcs.code]
-        return record(geogcs, wkt, unit, GEOGRAPHIC_DOMAIN, GEOGRAPHIC_RESOLUTION)
+        text = wkt.geographic(model, geogcs)
+        return record(geogcs, text, unit, GEOGRAPHIC_DOMAIN, GEOGRAPHIC_RESOLUTION)
 
     def projected(projcs):
         part_kinds = ("geogcs", "projection", "linunit")
         geogcs, projection, unit = map(model.find, part_kinds, projcs.parts)
-        wkt = _clause(
-            "PROJCS",
-            projcs.name,
-            geographic_wkt[geogcs.code],
-            _clause("PROJECTION", projection.name),
-            *(_clause("PARAMETER", *item) for item in model.in_slot_order(projcs.parameters)),
-            _clause("UNIT", unit.name, *unit.numbers),
-        )
+        text = wkt.projected(model, projcs)
         domain = _domain(model, projcs, geogcs, projection, *unit.numbers)
-        return record(projcs, wkt, unit, domain, PROJECTED_RESOLUTION / unit.numbers[0])
+        return record(projcs, text, unit, domain, PROJECTED_RESOLUTION / unit.numbers[0])
 
     for name, word, make in (
         ("BuiltinGeographicCoordinateSystems", "geogcs", geographic),
