@@ -11,9 +11,8 @@ namespace tabrinx {
 
 // Turns values into the records of a row (rowlayout.h has their bytes). A value of another type
 // than its field's is converted or refused. VT_EMPTY and a geometry that holds nothing or the null
-// shape are NULL;
-// where the field is not nullable, VT_EMPTY is the zero of a number, date or text. A refusal is
-// recorded with the field's name.
+// shape are NULL; where the field is not nullable, VT_EMPTY is the zero of a number, date or text.
+// A refusal is recorded with the field's name.
 //
 // It keeps its working memory from row to row; one thread at a time.
 class RowEncoder {
