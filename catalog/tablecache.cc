@@ -59,7 +59,10 @@ HRESULT Catalog::OpenDatafile(std::u16string_view name, OpenMode mode, Datafile*
   RETURN_IF_FAILED(StoreResult(table, nullptr));
   if (Datafile* cached = FindCachedTable(name);
       cached != nullptr && !NeedsFiles(cached->GetFileFormat(), mode)) {
-    RETURN_IF_FAILED(cached->Open(mode));
+    // The table was refreshed when such a lock was granted.
+    const bool isCurrent =
+        cached->IsOpen() && cached->GetOpenMode() >= mode && m_locks.KeepsWritersOut(name);
+    if (!isCurrent) RETURN_IF_FAILED(cached->Open(mode));
     ++m_tables.at(ToLower(name)).refCount;
     return StoreResult(table, cached);
   }

@@ -13,7 +13,8 @@ namespace {
 
 constexpr int32_t kNoValue = -1;
 
-// A text goes into a text field, a date into a date field, a number into any field that can hold it.
+// A text goes into a text field, a date into a date field, a number into any field that can hold
+// it.
 HRESULT ConvertToFieldValue(const Field& field, const Variant& given, Variant* value) {
   if (given.IsNull()) {
     value->SetNull();
@@ -49,11 +50,11 @@ HRESULT SqlInsertCommand::Execute() {
   TableLockHolder schemaLock(m_catalog, name, LockKind::kSharedSchema);
   RETURN_IF_FAILED(schemaLock.Acquire());
   DatafilePtr table;
-  HRESULT result = OpenDatafile(m_catalog, name, OpenMode::kReadWrite, &table);
-  if (FAILED(result)) return ReportError(result, name);
-  // The fields are certain only under this lock.
+  // Taken first, because only under it are the fields sure to stay.
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
+  HRESULT result = OpenDatafile(m_catalog, name, OpenMode::kReadWrite, &table);
+  if (FAILED(result)) return ReportError(result, name);
 
   const InterfacePtr<FieldSet> fields = table->GetSchema().fields;
   RETURN_IF_FAILED(MapColumns(*fields));

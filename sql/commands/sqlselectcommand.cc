@@ -22,6 +22,8 @@ HRESULT SqlSelectCommand::Open() {
   if (m_state != State::kCreated) return E_UNEXPECTED;
   if (m_statement.tables->tables.size() > 1) return E_FAIL;
   RETURN_IF_FAILED(m_schemaLock.Acquire());
+  // Only under this lock are the fields, from which the result is described, sure to stay.
+  RETURN_IF_FAILED(m_readLock.Acquire());
   HRESULT result =
       m_catalogQuery.PrepareQuery(m_statement, OpenMode::kReadOnly, m_queryContext, &m_datafile);
   if (FAILED(result)) return ReportError(result, m_tableName);
@@ -41,12 +43,8 @@ void SqlSelectCommand::IgnoreColumns() {
 
 HRESULT SqlSelectCommand::Execute() {
   if (m_state != State::kOpened) return E_UNEXPECTED;
-  RETURN_IF_FAILED(m_readLock.Acquire());
-  // Only under the lock does the table show what others have done to it since Open.
   const HRESULT result =
-      m_datafile->GetSchema().generation != m_fieldValues->SchemaGeneration()
-          ? kErrSchemaLockConflict
-          : m_catalogQuery.OpenSortedEnumerator(*m_datafile, m_queryContext, m_columns.fieldMap);
+      m_catalogQuery.OpenSortedEnumerator(*m_datafile, m_queryContext, m_columns.fieldMap);
   if (FAILED(result)) {
     Finish();
     return ReportError(result, m_tableName);

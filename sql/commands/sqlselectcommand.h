@@ -11,8 +11,8 @@ namespace tabrinx {
 class SqlSelectStatement;
 
 // A SELECT, and the cursor over its rows: Open, Execute, then NextRow until it answers S_FALSE.
-// It holds the table's shared schema lock from Open to its own end, and the read lock from Execute
-// to the end of the rows.
+// From Open on it holds two locks on the table: the read lock to the end of the rows, and the
+// shared schema lock to its own end.
 //
 // The table may be changed through the same catalogue between two rows. A row that was deleted
 // meanwhile is skipped and one that was updated shows its new values, though in its old place in a

@@ -91,7 +91,8 @@ HRESULT RowUpdater::OpenCursor() {
 
 HRESULT RowUpdater::WriteLiterals() {
   for (int32_t i = 0; i < m_newValues.Count(); ++i) {
-    RETURN_IF_FAILED(ConvertLiteralToFieldValue(*m_targets[i], *m_items[i], &m_newValues.Change(i)));
+    RETURN_IF_FAILED(
+        ConvertLiteralToFieldValue(*m_targets[i], *m_items[i], &m_newValues.Change(i)));
   }
   RETURN_IF_FAILED(OpenCursor());
   return Recorded(m_table.UpdateAllRows(m_context, m_newValues, m_newValueMap));
@@ -165,11 +166,11 @@ HRESULT SqlUpdateCommand::Execute() {
   CatalogQuery query(m_catalog);
   QueryContext context;
   DatafilePtr table;
-  HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
-  if (FAILED(result)) return ReportError(result, name);
-  // The fields are certain only under this lock.
+  // Taken first, because only under it are the fields sure to stay.
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
+  HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
+  if (FAILED(result)) return ReportError(result, name);
 
   RETURN_IF_FAILED(RowUpdater(m_statement, query, context, *table).Run());
   result = writeLock.Release();

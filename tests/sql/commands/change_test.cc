@@ -136,6 +136,23 @@ TEST_F(ChangeTest, WaitsForNobodyAndLeavesNoLock) {
   EXPECT_EQ(other.SetTableLock(u"t", LockKind::kExclusiveSchema), S_OK);
 }
 
+TEST_F(ChangeTest, SeesAndChangesATableThatAnotherKeepsOpen) {
+  const DatafilePtr kept = OpenTable(u"t");
+  Catalog other{Path(m_catalog.GetPath())};
+  ASSERT_EQ(other.Open(), S_OK);
+  for (const auto& [sql, expected] : {
+           Case{"CREATE INDEX bya ON t (a)", "2"},
+           Case{"INSERT INTO t (a) VALUES (4)", "3"},
+           Case{"DELETE FROM t", "0"},
+           Case{"INSERT INTO t (a) VALUES (4)", "1"},
+       }) {
+    std::unique_ptr<SqlCommand> command;
+    ASSERT_EQ(SqlCommand::Create(&other, FromUtf8(sql), &command), S_OK);
+    EXPECT_EQ(command->Execute(), S_OK) << sql;
+    EXPECT_EQ(Query("SELECT COUNT(*) FROM t WHERE a > 1"), expected) << sql;
+  }
+}
+
 TEST_F(ChangeTest, CreatesTables) {
   Given({"CREATE TABLE \"Order\" (n DECIMAL(10, 2) NOT NULL, s CHAR(7) DEFAULT 'x', d DATE)"});
   const DatafilePtr table = OpenTable(u"order");

@@ -73,7 +73,6 @@ TEST_F(SelectTest, DescribesItsResult) {
 TEST_F(SelectTest, HoldsLocksAndTableOnlyWhileItNeedsThem) {
   SqlSelectCommand* select = Open("SELECT k FROM u");
   EXPECT_EQ(select->NextRow(), E_UNEXPECTED);
-  EXPECT_FALSE(m_catalog.HoldsLock(u"u", LockKind::kRead));
   ASSERT_EQ(select->Execute(), S_OK);
   EXPECT_TRUE(m_catalog.HoldsLock(u"u", LockKind::kRead));
 
