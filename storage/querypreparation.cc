@@ -6,6 +6,7 @@
 #include "storage/queryinput.h"
 #include "storage/recordgroups.h"
 #include "storage/recordsorter.h"
+#include "storage/shapestorage.h"
 #include "system/clone.h"
 #include "system/errormanager.h"
 
@@ -69,11 +70,12 @@ HRESULT PrepareEnvelopeTest(Datafile& table, QueryContext& context) {
   SpatialPredicate& predicate = context.m_spatialPredicate;
   predicate.m_envelopeDisjointTest = true;
   predicate.m_filterEnvelope = filter;
-  if (filter.IsDisjoint(extent)) {
+  const WKSEnvelope area = CandidateArea(table.GetSchema(), filter);
+  if (area.IsDisjoint(extent)) {
     context.m_indexResultSet = MakeObject<FIDSet>();
-  } else if (!filter.Contains(extent)) {
+  } else if (!area.Contains(extent)) {
     // Where this fails, every row is a candidate.
-    table.SearchSpatialIndex(filter & extent, context);
+    table.SearchSpatialIndex(area & extent, context);
   }
   return S_OK;
 }

@@ -58,6 +58,9 @@ HRESULT EvaluateSpatialRelation(const SpatialPredicate& predicate, IGeometry* sh
 RowFilter::RowFilter(const RowFormat& format, const QueryContext& query)
     : m_where(UnresolvedWhere(query)),
       m_isSpatial(query.m_spatialPredicate.m_active && format.schema.shapeField != kNoField),
+      m_candidateArea(m_isSpatial
+                          ? CandidateArea(format.schema, query.m_spatialPredicate.m_filterEnvelope)
+                          : WKSEnvelope()),
       m_whereFields(m_where != nullptr ? query.m_whereFields : std::vector<int32_t>()),
       m_whereValues(m_whereFields.size()) {
   for (const Variant& value : m_whereValues) m_wherePointers.push_back(&value);
@@ -93,6 +96,11 @@ HRESULT RowFilter::EvaluateSpatialFilter(const RowFormat& format, const QueryCon
   if (predicate.m_envelopeDisjointTest || predicate.m_emptyEnvelopeTest) {
     WKSEnvelope envelope;
     RETURN_IF_FAILED(GetShapeEnvelope(format, row, &envelope));
+    if (predicate.m_envelopeDisjointTest && !envelope.IsDisjoint(m_candidateArea) &&
+        envelope.IsDisjoint(predicate.m_filterEnvelope)) {
+      // So near a miss that only the points can tell.
+      RETURN_IF_FAILED(format.shapes.ComputeEnvelope(row.values[field], &envelope));
+    }
     if (predicate.m_envelopeDisjointTest ? envelope.IsDisjoint(predicate.m_filterEnvelope)
                                          : envelope.IsEmpty()) {
       return S_FALSE;

@@ -28,6 +28,7 @@ class RowFilter {
   // Null when it lets every row pass.
   SqlNodeWhere* const m_where;
   const bool m_isSpatial;
+  const WKSEnvelope m_candidateArea;  // Of the filter's envelope.
   const std::vector<int32_t> m_whereFields;
   std::vector<Variant> m_whereValues;
   std::vector<const VARIANT*> m_wherePointers;

@@ -47,6 +47,22 @@ bool IsNullShape(std::span<const uint8_t> shape) {
   return in.Read<uint32_t>() == kShapeNull && in.Ok();
 }
 
+WKSEnvelope CandidateArea(const TableSchema& schema, const WKSEnvelope& rectangle) {
+  const GeometryGrid grid = GridOf(schema.spatialReference);
+  if (schema.geometryType == GeometryType::kPoint || std::isnan(grid.xyScale)) return rectangle;
+  // Corner, size and point are each off by up to half a step. Far from the origin, the errors of
+  // the arithmetic on their way to the grid and back outweigh that.
+  constexpr double kGridSteps = 2;
+  constexpr double kRelativeError = 16 * std::numeric_limits<double>::epsilon();
+  const auto margin = [&](double origin, double side) {
+    return kGridSteps / grid.xyScale + kRelativeError * (std::abs(origin) + std::abs(side));
+  };
+  WKSEnvelope area = rectangle;
+  area.xmin -= margin(grid.xOrigin, area.xmin);
+  area.ymin -= margin(grid.yOrigin, area.ymin);
+  return area;
+}
+
 ShapeStorage::ShapeStorage(const TableSchema& schema, const StorageOptions& options)
     : m_geometryType(schema.geometryType),
       m_isCompressed(options.compressedGeometry),
@@ -81,6 +97,18 @@ HRESULT ShapeStorage::ReadEnvelope(std::span<const uint8_t> stored, WKSEnvelope*
   const uint64_t head = m_geometryType == GeometryType::kPoint ? kShapePointSize : kShapeBoxSize;
   if (stored.size() < kShapeWordSize + head) return E_FAIL;
   *envelope = ReadShapeExtent(stored, m_geometryType).xy.Normalize();
+  return S_OK;
+}
+
+HRESULT ShapeStorage::ComputeEnvelope(std::span<const uint8_t> stored,
+                                      WKSEnvelope* envelope) const {
+  const HRESULT result = ReadEnvelope(stored, envelope);
+  if (result != S_OK || !m_isCompressed || m_geometryType == GeometryType::kPoint) return result;
+  std::vector<uint8_t> shape;
+  RETURN_IF_FAILED(Codec().Decode(stored, &shape));
+  const std::optional<ShapeParts> parts = ShapeParts::Of(shape, m_geometryType);
+  if (!parts) return E_FAIL;
+  for (uint32_t i = 0; i < parts->PointCount(); ++i) envelope->Union(parts->Point(i));
   return S_OK;
 }
 

@@ -11,6 +11,11 @@ namespace tabrinx {
 
 bool IsNullShape(std::span<const uint8_t> shape);
 
+// The width and height of a blob's envelope are rounded by themselves, so the envelope can end just
+// short of the shape's own points. This is `rectangle`, extended to the left and downwards until it
+// meets the stored envelope of every shape of the table that has a point in it.
+WKSEnvelope CandidateArea(const TableSchema& schema, const WKSEnvelope& rectangle);
+
 // The form in which one table stores its shapes: as geometry blobs on the grid of its spatial
 // reference, or as the shape buffers themselves. An immutable value.
 //
@@ -28,6 +33,9 @@ class ShapeStorage {
   // Reads no more than the head of the shape. S_FALSE and an empty envelope for the null shape,
   // E_FAIL for a damaged one.
   HRESULT ReadEnvelope(std::span<const uint8_t> stored, WKSEnvelope* envelope) const;
+
+  // Like ReadEnvelope, but the envelope also holds every point; it takes decoding the shape.
+  HRESULT ComputeEnvelope(std::span<const uint8_t> stored, WKSEnvelope* envelope) const;
 
   // Whether what `writer` has stored means the same to this one.
   bool CanRead(const ShapeStorage& writer) const;

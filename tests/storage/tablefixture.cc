@@ -3,6 +3,7 @@
 #include "schema/index.h"
 #include "sql/sqlnodes.h"
 #include "sql/sqlparser.h"
+#include "storage/shapestorage.h"
 #include "system/memoryblobstream.h"
 #include "system/unknowncoordinatesystem.h"
 
@@ -154,8 +155,7 @@ TestQuery& TestQuery::Within(const WKSEnvelope& envelope, bool useIndexes) {
   WKSEnvelope extent;
   // Without an answer of the index, all rows are tested.
   if (useIndexes && SUCCEEDED(m_table.GetExtent(&extent))) {
-    context.m_spatialPredicate.m_filterEnvelope &= extent;
-    m_table.SearchSpatialIndex(context.m_spatialPredicate.m_filterEnvelope, context);
+    m_table.SearchSpatialIndex(CandidateArea(m_table.GetSchema(), envelope) & extent, context);
   }
   return *this;
 }

@@ -138,6 +138,34 @@ TEST_P(EveryStorageTest, EveryGeometryTypeComesBackAndGrowsTheExtent) {
   }
 }
 
+TEST_F(TableRowsTest, SearchesFindPointsThatLieBeyondTheStoredEnvelope) {
+  // The end is stored as (16, 16), where an index cell begins, but the envelope a step shorter.
+  constexpr double kStep = 1.0 / 1024;
+  const auto lineTo = [](double end) {
+    return ShapeValue({kShapePolyline, {WKSPoint(0.4 * kStep), WKSPoint(end)}, {0}});
+  };
+  Datafile& table = Create({MakeShapeField(GeometryType::kPolyline)});
+  ASSERT_EQ(CreateIndexOn(table, u"Spatial", {u"Shape"}), S_OK);
+  const auto search = [&](const WKSEnvelope& rectangle) {
+    QueryContext context;
+    context.m_spatialPredicate.SetEnvelopeFilter(rectangle);
+    const std::vector<int32_t> noFields(2, FieldValues::kNoSlot);
+    FieldValues values(0);
+    ObjectIds ids;
+    EXPECT_EQ(table.OpenSortedEnumerator(context, noFields), S_OK);
+    while (table.NextRow(context, values, noFields) == S_OK) ids.push_back(context.GetObjectId());
+    return ids;
+  };
+
+  ASSERT_EQ(InsertValues(table, {lineTo(16 - 0.2 * kStep)}), S_OK);
+  EXPECT_THAT(search({16, 16, 20, 20}), ElementsAre(1));  // Outside the table's extent.
+  ASSERT_EQ(InsertValues(table, {lineTo(16 - kStep)}), S_OK);
+  ASSERT_EQ(InsertValues(table, {lineTo(40)}), S_OK);
+  EXPECT_THAT(search({16, 0, 20, 1}), ElementsAre(1, 3));
+  EXPECT_THAT(search({0, 16, 1, 20}), ElementsAre(1, 3));
+  EXPECT_THAT(search({16 + kStep / 2, 0, 20, 1}), ElementsAre(3));
+}
+
 TEST_P(EveryStorageTest, UpdatesChangeOnlyTheirField) {
   Datafile& table = Create(
       {TextField(u"A"), BlobField(u"B"), MakeShapeField(GeometryType::kPoint), IntegerField(u"N")});
