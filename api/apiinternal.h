@@ -1,10 +1,8 @@
-// What the files of the public API share.
+// What the files of the public API share. The body of every public member runs in Guarded.
 #pragma once
 
-#include <new>
-
 #include "api/tabrinxapi.h"
-#include "platform/hresult.h"
+#include "platform/guarded.h"
 #include "schema/fieldset.h"
 
 namespace tabrinx {
@@ -28,17 +26,5 @@ struct ApiAccess {
   static GUID ToGuid(const TabrinxAPI::Guid& guid) { return LoadGuid(guid.m_bytes); }
   static void SetGuid(TabrinxAPI::Guid& guid, const GUID& value) { StoreGuid(guid.m_bytes, value); }
 };
-
-// The body of every public member runs in here, so that no exception reaches the caller.
-template <class Body>
-int Guarded(Body&& body) noexcept {
-  try {
-    return body();
-  } catch (const std::bad_alloc&) {
-    return E_OUTOFMEMORY;
-  } catch (...) {
-    return E_FAIL;
-  }
-}
 
 }  // namespace tabrinx

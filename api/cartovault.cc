@@ -66,7 +66,7 @@ int OpenCartovault(const std::wstring& path, Cartovault& cartovault) {
 int CloseCartovault(Cartovault& cartovault) {
   const std::shared_ptr<Session> session = std::move(ApiAccess::Of(cartovault));
   if (session == nullptr) return E_UNEXPECTED;
-  return Guarded([&] { return std::min(CatalogRegistry::Global().Close(*session), S_OK); });
+  return Guarded([&] { return CatalogRegistry::Global().Close(*session); });
 }
 
 int DeleteCartovault(const std::wstring& path) {

@@ -68,9 +68,17 @@ HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session
 HRESULT CatalogRegistry::OpenNew(const std::u16string& path, bool create,
                                  std::shared_ptr<Session>* session) {
   const auto folder = std::make_shared<OpenFolder>(path);
-  RETURN_IF_FAILED(create ? folder->catalog->Create() : folder->catalog->Open());
-  m_catalogs.emplace(path, folder);
-  Join(folder, session);
+  std::shared_ptr<Session> first;
+  Join(folder, &first);
+  // Entered beforehand, so that nothing can fail once the Cartovault has been made.
+  const auto entry = m_catalogs.emplace(path, folder).first;
+  const HRESULT result =
+      Guarded([&] { return create ? folder->catalog->Create() : folder->catalog->Open(); });
+  if (FAILED(result)) {
+    m_catalogs.erase(entry);
+    return result;
+  }
+  *session = std::move(first);
   return S_OK;
 }
 
@@ -84,8 +92,7 @@ HRESULT CatalogRegistry::Close(Session& session) {
   if (!folder.sessions.empty()) return unbound;
 
   m_catalogs.erase(folder.path);
-  const HRESULT closed = std::exchange(folder.catalog, nullptr)->Close();
-  return FAILED(unbound) ? unbound : closed;
+  return FirstFailure(unbound, std::exchange(folder.catalog, nullptr)->Close());
 }
 
 HRESULT CatalogRegistry::Delete(Session& session) {

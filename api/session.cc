@@ -11,10 +11,7 @@ OpenFolder::~OpenFolder() = default;
 
 HRESULT Session::Close() {
   HRESULT first = S_OK;
-  while (!m_members.empty()) {
-    const HRESULT result = (*m_members.begin())->Unbind();
-    if (SUCCEEDED(first)) first = result;
-  }
+  while (!m_members.empty()) first = FirstFailure(first, (*m_members.begin())->Unbind());
   m_open = false;
   return first;
 }

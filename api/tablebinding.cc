@@ -47,8 +47,8 @@ HRESULT TableBinding::GiveBack() {
   if (m_datafile == nullptr) return S_OK;
   HRESULT result = S_OK;
   while (m_writeLocks > 0) result = FreeWriteLock();  // only the last one writes anything
-  GetSession()->Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr));
-  return result;
+  return FirstFailure(result,
+                      GetSession()->Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
 }
 
 HRESULT TableBinding::SetWriteLock() {

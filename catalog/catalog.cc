@@ -14,6 +14,7 @@
 #include "catalog/spatialreferencerows.h"
 #include "catalog/systemcatalogwriter.h"
 #include "catalog/systemnames.h"
+#include "platform/guarded.h"
 #include "platform/littleendian.h"
 #include "system/directorycursor.h"
 #include "system/resultcodes.h"
@@ -134,8 +135,7 @@ HRESULT Catalog::Close() {
   // Tables take locks while they finish their work, so all are closed before any is destroyed.
   HRESULT result = S_OK;
   for (const auto& [name, entry] : m_tables) {
-    if (!entry.datafile) continue;
-    if (const HRESULT closed = FinishTable(*entry.datafile); SUCCEEDED(result)) result = closed;
+    if (entry.datafile) result = FirstFailure(result, FinishTable(*entry.datafile));
   }
   m_systemCatalog = nullptr;
   m_tables.clear();

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "catalog/lockmanager.h"
+#include "catalog/namehash.h"
 #include "catalog/releasetable.h"
 #include "catalog/timestampsfile.h"
 #include "platform/guid.h"
@@ -162,8 +162,7 @@ class Catalog : public TableCatalog {
   LockManager m_locks;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
-  // By the name in lower case.
-  std::map<std::u16string, DatafileHashEntry> m_tables;
+  TableNameMap<DatafileHashEntry> m_tables;
   // In m_tables, with a reference of its own, while the catalogue is open.
   Datafile* m_systemCatalog = nullptr;
 };

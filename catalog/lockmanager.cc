@@ -12,6 +12,7 @@
 
 #include "catalog/lockreport.h"
 #include "catalog/systemnames.h"
+#include "platform/guarded.h"
 #include "platform/unicode.h"
 #include "system/resultcodes.h"
 
@@ -87,24 +88,25 @@ bool LockManager::IsIgnored(LockKind kind) const {
 }
 
 TableLockSet* LockManager::FindSet(std::u16string_view table) {
-  const auto found = m_sets.find(ToLower(table));
+  const auto found = m_sets.find(table);
   return found == m_sets.end() ? nullptr : &found->second;
 }
 
 TableLockSet& LockManager::GetSet(std::u16string_view table) {
-  const auto [entry, isNew] = m_sets.try_emplace(ToLower(table), table, m_folder, m_owner);
-  TableLockSet& set = entry->second;
-  if (isNew && !IsWorkspace(set)) set.AnchorLabels(GetSet(kWorkspaceLockName));
+  if (TableLockSet* known = FindSet(table)) return *known;
+  TableLockSet& set =
+      m_sets.try_emplace(std::u16string(table), table, m_folder, m_owner).first->second;
+  if (!IsWorkspace(set)) set.AnchorLabels(GetSet(kWorkspaceLockName));
   return set;
 }
 
 int32_t LockManager::GetLockCount(std::u16string_view table, LockKind kind) const {
-  const auto found = m_sets.find(ToLower(table));
+  const auto found = m_sets.find(table);
   return found != m_sets.end() && IsLockKind(kind) ? found->second.GetCount(kind) : 0;
 }
 
 bool LockManager::KeepsWritersOut(std::u16string_view table) const {
-  const auto found = m_sets.find(ToLower(table));
+  const auto found = m_sets.find(table);
   if (found == m_sets.end()) return false;
   const TableLockSet& set = found->second;
   return set.IsHeld(kRead) || set.IsHeld(kWrite) || set.IsHeld(kEdit) ||
@@ -134,7 +136,7 @@ HRESULT LockManager::SetLock(std::u16string_view table, LockKind kind) {
   // An exclusive schema lock always stands on a shared one.
   HRESULT result = Acquire(set, kind == kExclusiveSchema ? kSharedSchema : kind);
   if (kind == kExclusiveSchema && SUCCEEDED(result)) {
-    result = Acquire(set, kind);
+    result = Guarded([&] { return Acquire(set, kind); });
     if (FAILED(result)) Release(set, kSharedSchema);
   }
   return ReportLockError(m_folder, set.GetTableName(), kind, result);

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 #include "catalog/lockfile.h"
+#include "catalog/namehash.h"
 #include "catalog/tablelockset.h"
 #include "platform/hresult.h"
 #include "storage/tablecatalog.h"
@@ -101,8 +101,7 @@ class LockManager {
   bool m_schemaLocksSuppressed = false;
   LockRetryPolicy m_retryPolicy;
 
-  // By the name in lower case.
-  std::unordered_map<std::u16string, TableLockSet> m_sets;
+  TableNameMap<TableLockSet> m_sets;
   bool m_readsWorkspace = false;
   int32_t m_writeLocks = 0;
   int32_t m_exclusiveSchemaLocks = 0;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "catalog/systemnames.h"
+#include "platform/guarded.h"
 
 namespace tabrinx {
 
@@ -15,7 +16,8 @@ SystemCatalogWriter::~SystemCatalogWriter() {
   if (!m_begun) return;
   m_lock.Release();
   m_table->Close();
-  m_table->Open(m_previousMode);
+  // After a failure the next look-up opens it.
+  Guarded([&] { return m_table->Open(m_previousMode); });
 }
 
 HRESULT SystemCatalogWriter::Begin() {

@@ -5,6 +5,7 @@
 #include "catalog/catalog.h"
 #include "catalog/systemcatalogwriter.h"
 #include "catalog/systemnames.h"
+#include "platform/guarded.h"
 #include "system/resultcodes.h"
 
 namespace tabrinx {
@@ -14,14 +15,10 @@ bool NeedsFiles(DatafileFormat format, OpenMode mode) {
   return format == DatafileFormat::kVirtual && mode == OpenMode::kReadWrite;
 }
 
-HRESULT FirstFailure(HRESULT first, HRESULT second) {
-  return FAILED(first) ? first : FAILED(second) ? second : S_OK;
-}
-
 }  // namespace
 
 Datafile* Catalog::FindCachedTable(std::u16string_view name) const {
-  const auto found = m_tables.find(ToLower(name));
+  const auto found = m_tables.find(name);
   return found == m_tables.end() ? nullptr : found->second.datafile.get();
 }
 
@@ -32,23 +29,23 @@ bool Catalog::IsCachedDatafile(std::u16string_view name, const Datafile* table) 
 // Counts one user.
 Datafile* Catalog::CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table) {
   RetireTable(name);
-  DatafileHashEntry& entry = m_tables[ToLower(name)];
+  DatafileHashEntry& entry = m_tables[std::u16string(name)];
   entry.datafile = std::move(table);
   ++entry.refCount;
   return entry.datafile.get();
 }
 
 void Catalog::RetireTable(std::u16string_view name) {
-  const auto found = m_tables.find(ToLower(name));
+  const auto found = m_tables.find(name);
   if (found == m_tables.end() || !found->second.datafile) return;
   found->second.retired.push_back(std::move(found->second.datafile));
 }
 
 void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view newName) {
   if (FindCachedTable(oldName) == nullptr) return;
-  DatafileHashEntry from = std::move(m_tables.extract(ToLower(oldName)).mapped());
+  DatafileHashEntry from = std::move(m_tables.extract(m_tables.find(oldName)).mapped());
   // The new name may still have users of a table that was deleted.
-  DatafileHashEntry& to = m_tables[ToLower(newName)];
+  DatafileHashEntry& to = m_tables[std::u16string(newName)];
   to.datafile = std::move(from.datafile);
   to.datafile->SetName(newName);
   to.refCount += from.refCount;
@@ -63,7 +60,7 @@ HRESULT Catalog::OpenDatafile(std::u16string_view name, OpenMode mode, Datafile*
     const bool isCurrent =
         cached->IsOpen() && cached->GetOpenMode() >= mode && m_locks.KeepsWritersOut(name);
     if (!isCurrent) RETURN_IF_FAILED(cached->Open(mode));
-    ++m_tables.at(ToLower(name)).refCount;
+    ++m_tables.find(name)->second.refCount;
     return StoreResult(table, cached);
   }
   std::unique_ptr<Datafile> opened;
@@ -110,7 +107,7 @@ HRESULT Catalog::MaterializeVirtualTable(std::u16string_view name) {
 }
 
 HRESULT Catalog::ReleaseDatafile(std::u16string_view name) {
-  const auto found = m_tables.find(ToLower(name));
+  const auto found = m_tables.find(name);
   if (found == m_tables.end()) return S_FALSE;
   DatafileHashEntry& entry = found->second;
   Datafile* table = entry.datafile.get();
@@ -121,7 +118,7 @@ HRESULT Catalog::ReleaseDatafile(std::u16string_view name) {
     if (const auto counter = m_counters.find(name); counter != m_counters.end()) {
       m_timestamps.Increment(counter->second);
     } else {
-      result = table->SaveHeaderIfDirty();
+      result = Guarded([&] { return table->SaveHeaderIfDirty(); });
     }
   }
   if (--entry.refCount > 0) return FirstFailure(result, S_OK);
@@ -143,7 +140,8 @@ HRESULT Catalog::ReleaseDatafile(const Datafile* table) {
 
 // Flushing by itself, because closing cannot tell of a failure.
 HRESULT Catalog::FinishTable(Datafile& table) {
-  const HRESULT loaded = table.IsLoadOnlyMode() ? table.SetLoadOnlyMode(false) : S_OK;
+  const HRESULT loaded =
+      Guarded([&] { return table.IsLoadOnlyMode() ? table.SetLoadOnlyMode(false) : S_OK; });
   const HRESULT result = FirstFailure(loaded, table.Flush());
   table.Close();
   return result;
@@ -159,7 +157,7 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
   if (table == nullptr || !table->IsOpen()) return S_OK;
-  const HRESULT result = table->Refresh();
+  const HRESULT result = Guarded([&] { return table->Refresh(); });
   if (FAILED(result)) m_locks.FreeLock(name, kind);
   return FirstFailure(result, S_OK);
 }
@@ -169,7 +167,7 @@ HRESULT Catalog::FreeTableLock(std::u16string_view name, LockKind kind) {
   Datafile* table = isLastWriteLock ? FindCachedTable(name) : nullptr;
   const HRESULT flushed = table != nullptr ? table->Flush() : S_OK;
   // The files are then as after a kill, and a read lock that stays would never bring a refresh.
-  if (FAILED(flushed)) table->Refresh();
+  if (FAILED(flushed)) Guarded([&] { return table->Refresh(); });
   return FirstFailure(flushed, m_locks.FreeLock(name, kind));
 }
 

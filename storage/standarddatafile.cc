@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "system/directorycursor.h"
 #include "system/errormanager.h"
 #include "system/files.h"
@@ -54,8 +55,10 @@ bool StandardDatafile::EnsureOpen() { return IsOpen() || SUCCEEDED(Open(OpenMode
 // Leaves the table closed after a failure.
 HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
   CloseFiles();
-  HRESULT result = m_files.OpenMain(m_path, mode);
-  if (SUCCEEDED(result)) result = ReadState();
+  const HRESULT result = Guarded([&] {
+    RETURN_IF_FAILED(m_files.OpenMain(m_path, mode));
+    return ReadState();
+  });
   if (FAILED(result)) {
     CloseFiles();
     return result;
@@ -74,7 +77,7 @@ void StandardDatafile::CloseFiles() {
 void StandardDatafile::Close() {
   if (IsOpen()) {
     Flush();
-    if (std::exchange(m_changedSinceOpen, false)) m_files.Sync();
+    if (std::exchange(m_changedSinceOpen, false)) Guarded([&] { return m_files.Sync(); });
   }
   CloseFiles();
 }
@@ -135,9 +138,10 @@ HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
 
 HRESULT StandardDatafile::Flush() {
   if (!IsOpen()) return S_OK;
-  const HRESULT header = SaveHeaderIfDirty();
-  const HRESULT indexes = m_indexManager ? m_indexManager->FlushIndexes() : S_OK;
-  const HRESULT records = m_files.WriteHeaders();
+  const HRESULT header = Guarded([&] { return SaveHeaderIfDirty(); });
+  const HRESULT indexes =
+      Guarded([&] { return m_indexManager ? m_indexManager->FlushIndexes() : S_OK; });
+  const HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
   m_isWriting = false;
   RETURN_IF_FAILED(header);
   RETURN_IF_FAILED(records);
