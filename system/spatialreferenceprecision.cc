@@ -47,10 +47,15 @@ double FirstFittingScale(double origin, double scale) {
   return scaleAt(good);
 }
 
+// The same for both axes. With some origins, such as (54.1, 31.3), one end rounds up whenever the
+// other rounds down, and no scale fits both. `scale` then stays: it is off by a rounding only.
 double FirstFittingScale(const WKSPoint& origin, double scale) {
-  for (double previous = 0; scale != previous;) {
-    previous = scale;
-    scale = FirstFittingScale(origin.y, FirstFittingScale(origin.x, scale));
+  constexpr int kMostRounds = 1000;  // Where a scale fits, a few dozen find it.
+  double candidate = scale;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const double next = FirstFittingScale(origin.y, FirstFittingScale(origin.x, candidate));
+    if (next == candidate) return candidate;
+    candidate = next;
   }
   return scale;
 }

@@ -59,6 +59,12 @@ TEST(Precision, FindsTheFirstScaleWhoseDomainFits) {
   }
 }
 
+TEST(Precision, TakesADomainForWhichNoScaleFitsBothAxes) {
+  SpatialReferencePrecision precision;
+  ASSERT_EQ(precision.SetXYDomain(54.1, 54.1 + 100, 31.3, 31.3 + 100), S_OK);
+  EXPECT_DOUBLE_EQ(precision.GetGrid(kXYValues).scale, kHighExtent / 100);
+}
+
 TEST(Precision, FitsDomainsFarFromZeroAtOnce) {
   // Single steps would take minutes for each of these.
   SpatialReferencePrecision precision;
