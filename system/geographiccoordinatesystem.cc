@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "coordsys/angles.h"
 #include "coordsys/geodesic.h"
@@ -178,18 +179,21 @@ HRESULT GeographicCoordinateSystem::SetLongitudeRangeFromExtent(const WKSEnvelop
   return SetLeftLongitude(VARIANT_FALSE, ChooseLeftLongitude(extent->xmin, extent->xmax));
 }
 
-// A later candidate wins only when it covers more by more than the tolerance.
+// The first candidate that covers anything, unless a later one covers more by more than the
+// tolerance.
 double GeographicCoordinateSystem::ChooseLeftLongitude(double xmin, double xmax) const {
-  double chosen = -m_halfCircle;
+  std::optional<double> chosen;
   double bestOverlap = 0;
   for (const double left : {-m_halfCircle, 0.0, -2 * m_halfCircle}) {
     const double overlap = std::min(left + 2 * m_halfCircle, xmax) - std::max(xmin, left);
     if (overlap > bestOverlap + AngularTolerance()) {
       bestOverlap = overlap;
       chosen = left;
+    } else if (!chosen && overlap != 0 && overlap >= -AngularTolerance()) {
+      chosen = left;
     }
   }
-  return chosen;
+  return chosen.value_or(-m_halfCircle);
 }
 
 }  // namespace tabrinx

@@ -149,8 +149,8 @@ TEST(Geographic, ResolutionsAndLongitudesConvertFromDegrees) {
 TEST(Geographic, ChoosesTheLongitudeRangeThatCoversAnExtent) {
   const Geographic system = FromCode(kWgs84);
   const Geographic untouched = FromCode(kWgs84);
-  const double cases[][3] = {
-      {170, 190, 0}, {10, 20, -180}, {-190, -170, -360}, {NaNDouble, 0, -360}, {175, 175, -180}};
+  const double cases[][3] = {{170, 190, 0},        {10, 20, -180},   {-190, -170, -360},
+                             {NaNDouble, 0, -360}, {175, 175, -180}, {200, 200.000001, 0}};
   for (const auto& [xmin, xmax, left] : cases) {
     const WKSEnvelope extent(xmin, 0, xmax, 1);
     system->SetLongitudeRangeFromExtent(&extent);
