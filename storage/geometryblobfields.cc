@@ -9,6 +9,15 @@ namespace {
 // Below this in magnitude, the difference of two stored values fits the signed form.
 constexpr double kStoredValueLimit = 0x1p62;
 
+// Polylines and polygons share one. The null shape passes: nobody reads behind its type.
+bool HasLayoutOf(GeometryType type, uint32_t shapeType) {
+  const auto layout = [](GeometryType kind) {
+    return kind == GeometryType::kPolygon ? GeometryType::kPolyline : kind;
+  };
+  const GeometryType own = ShapeTypeToGeometryType(shapeType);
+  return own == GeometryType::kNull || layout(own) == layout(type);
+}
+
 }  // namespace
 
 // No field grows by more than a quarter: 8 bytes become at most 10, and 4 at most 5. The extra
@@ -121,6 +130,8 @@ void Encoder::CopyIds(uint32_t count) {
 BlobHead Decoder::GetHead(GeometryType type) {
   BlobHead head;
   head.shapeType = GetUnsigned32();
+  // Whoever gets the shape buffer goes by its type, and would take coordinates for counts.
+  if (!HasLayoutOf(type, head.shapeType)) Fail();
   if (type == GeometryType::kPoint) return head;
   head.pointCount = GetUnsigned32();
   if (head.pointCount == 0) return head;

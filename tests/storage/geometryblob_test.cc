@@ -153,12 +153,11 @@ TEST(GeometryBlob, WritesTheStoredForms) {
                        .ms = {-19, NaNDouble, -20},
                        .ids = {1, -1, 1},
                        .curveTypes = {9}};
-  EXPECT_EQ(Encoded(line), (Bytes{0x97,      0x80, 0x80, 0x80,        0x03,       /*counts*/ 3,
-                                  2,         1,  //
-                                  /*box*/ 0, 0,    8,    4,           /*part*/ 2, 4,
-                                  0,         4,    4,    0x48,        0,
-                                  /*m*/ 8,   0x49, 1,    /*curve*/ 0, 9,          /*ids*/ 1,
-                                  0x41,      1}));
+  // clang-format off
+  EXPECT_EQ(Encoded(line), (Bytes{
+      0x97, 0x80, 0x80, 0x80, 0x03, /*counts*/ 3, 2, 1, /*box*/ 0, 0, 8, 4, /*part*/ 2,
+      /*points*/ 4, 0, 4, 4, 0x48, 0, /*m*/ 8, 0x49, 1, /*curve*/ 0, 9, /*ids*/ 1, 0x41, 1}));
+  // clang-format on
 
   const TestShape patch{.type = kShapeMultiPatch | kShapeHasNormals | kShapeHasMaterials,
                         .points = {{-100, -200}, {-99, -200}},
@@ -166,39 +165,12 @@ TEST(GeometryBlob, WritesTheStoredForms) {
                         .zs = {-10, -9},
                         .normals = {0, 0, 1, 0, 0, 1},
                         .materialOffsets = {0, 1}};
-  EXPECT_EQ(Encoded(patch), (Bytes{0xA0,
-                                   0x80,
-                                   0x80,
-                                   0x48,
-                                   2,
-                                   /*size*/ 0xAD,
-                                   0x01,
-                                   1,
-                                   /*box*/ 0,
-                                   0,
-                                   4,
-                                   0,  //
-                                   /*descriptor*/ 0,
-                                   0,
-                                   0,
-                                   4,
-                                   0,
-                                   /*z*/ 0,
-                                   2,  //
-                                   /*normals*/ 0x80,
-                                   2,
-                                   0x80,
-                                   2,
-                                   0x80,
-                                   4,
-                                   0,
-                                   0,
-                                   0,
-                                   /*materials*/ 1,
-                                   1,
-                                   0,
-                                   1,
-                                   200}));
+  // clang-format off
+  EXPECT_EQ(Encoded(patch), (Bytes{
+      0xA0, 0x80, 0x80, 0x48, 2, /*size*/ 0xAD, 0x01, 1, /*box*/ 0, 0, 4, 0, /*descriptor*/ 0,
+      /*points*/ 0, 0, 4, 0, /*z*/ 0, 2, /*normals*/ 0x80, 2, 0x80, 2, 0x80, 4, 0, 0, 0,
+      /*materials*/ 1, 1, 0, 1, 200}));
+  // clang-format on
 
   EXPECT_EQ(Encoded({.type = kShapePolygon}), (Bytes{5, 0}));
 }
@@ -333,6 +305,14 @@ TEST(GeometryBlob, SurvivesRandomDamage) {
       ShapeLength(bytes);
     }
   }
+}
+
+TEST(GeometryBlob, RefusesAShapeTypeThatStandsForAnotherLayout) {
+  const TestShape point{.type = kShapePoint, .points = {{1, 2}}};
+  Bytes blob = Encoded(point);
+  blob[0] = kShapePolygon;
+  Bytes shape;
+  EXPECT_EQ(CodecOf(point).Decode(blob, &shape), E_FAIL);
 }
 
 TEST(GeometryBlob, DoesNotTrustTheStoredSizeOfAMultiPatch) {
