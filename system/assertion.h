@@ -8,7 +8,7 @@ void AssertionDialog(const char16_t* expression);
 
 }  // namespace tabrinx
 
-// Documents an invariant. The code after it runs whether or not the condition held, so it never
-// takes the place of a check.
+// Documents an invariant. The condition is evaluated once, in every build. The code after it runs
+// whether or not the condition held, so it never takes the place of a check.
 #define TABRINX_ASSERT(condition) \
   ((condition) ? static_cast<void>(0) : ::tabrinx::AssertionDialog(u"" #condition))

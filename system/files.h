@@ -11,7 +11,7 @@
 
 namespace tabrinx {
 
-// What File::GetErrorCode and File::MapLastError answer. HRESULT_FROM_WIN32 makes result codes of
+// What File::GetErrorCode and File::MapLastError answer. ResultFromFileError makes result codes of
 // them.
 enum FileError : int32_t {
   kFileOk = 0,

@@ -255,7 +255,10 @@ struct ISpatialReferenceFactory : IUnknown {
   HRESULT UnsupportedOperationF() { return E_NOTIMPL; }
   HRESULT UnsupportedOperationG() { return E_NOTIMPL; }
   HRESULT UnsupportedOperationH() { return E_NOTIMPL; }
-  HRESULT UnsupportedOperationI() { return E_NOTIMPL; }
+  HRESULT UnsupportedOperationI(IUnknown* /*input*/, IUnknown** result) {
+    RETURN_IF_FAILED(StoreResult(result, nullptr));
+    return E_NOTIMPL;
+  }
   HRESULT UnsupportedOperationJ() { return E_NOTIMPL; }
   HRESULT UnsupportedOperationK() { return E_NOTIMPL; }
   HRESULT UnsupportedOperationL() { return E_NOTIMPL; }

@@ -95,6 +95,13 @@ class String {
   int Find(TextView text, int start = 0) const;
   int FindNoCase(TextView text) const;  // the length for an empty text
   int FindWord(TextView text) const;    // with no letter or digit on either side
+  // A null text, unlike an empty one, is found nowhere.
+  int Find(const char16_t* text, int start = 0) const {
+    return text != nullptr ? Find(TextView(text), start) : -1;
+  }
+  int FindNoCase(const char16_t* text) const {
+    return text != nullptr ? FindNoCase(TextView(text)) : -1;
+  }
 
   // False beyond the end. The character 0 cuts the text there.
   bool SetAt(int index, char16_t character);

@@ -52,6 +52,8 @@ TEST(String, ClipsSubstringsAndSearches) {
   EXPECT_TRUE(text.Right(10) == text);
   EXPECT_TRUE(text.Right(3) == u" ab");
   EXPECT_EQ(text.Find(u"b", 10), -1);
+  EXPECT_EQ(text.Find(nullptr), -1);
+  EXPECT_EQ(text.FindNoCase(nullptr), -1);
   EXPECT_EQ(text.FindNoCase(u"C A"), 2);
   EXPECT_EQ(text.FindWord(u"ab"), 4);
   EXPECT_EQ(text.ReverseFind(u'a'), 4);
