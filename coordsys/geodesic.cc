@@ -38,9 +38,7 @@ class InverseProblem {
         m_lat2(ReducedLatitude(shape.axisRatio, lat2)),
         m_dlon(dlon),
         m_target(SinCos::Of(dlon)),
-        m_widening(std::max(0.0, m_lat1.cos < -m_lat1.sin
-                                     ? (m_lat2.cos - m_lat1.cos) * (m_lat2.cos + m_lat1.cos)
-                                     : (m_lat1.sin - m_lat2.sin) * (m_lat1.sin + m_lat2.sin))) {}
+        m_widening(std::max(0.0, (m_lat1 - m_lat2).sin * (m_lat1 + m_lat2).sin)) {}
 
   Course Solve() const {
     const bool onEquator = m_lat1.sin == 0;
@@ -105,7 +103,9 @@ class InverseProblem {
   SinCos m_lat2;
   double m_dlon;
   SinCos m_target;
-  double m_widening;  // cos² of the second latitude less that of the first
+  // cos² of the second latitude less that of the first. As the sine of their difference times that
+  // of their sum it is as exact beside a pole as beside the equator.
+  double m_widening;
 };
 
 // For normalized points that share no meridian.
@@ -132,7 +132,8 @@ LineMeasure MeasureGeodesic(double a, double e2, LonLat p1, LonLat p2) {
     return SinCos{SignOf(dlon) * travel.sin, (exchanged ? -mirror : mirror) * travel.cos};
   };
   if (std::isnan(course.length)) return kNoMeasure;
-  return {a * course.length, restore(course.departure).Radians(),
+  // The length is a difference of two integrals, whose rounding can exceed a line of nanometres.
+  return {a * std::max(course.length, 0.0), restore(course.departure).Radians(),
           BackAzimuth(restore(course.arrival))};
 }
 

@@ -98,6 +98,13 @@ TEST(Geodesic, OfTwoShortestLinesTakesTheOneTowardsTheEquator) {
   }
 }
 
+TEST(Geodesic, LengthIsNeverNegative) {
+  double dist;
+  kx_geodesic_inverse(kAxis, E2Of(0.1), -1.9536686572532227, -1.570796326794867,
+                      -1.9538230347364849, -1.570796326794867, &dist, nullptr, nullptr);
+  EXPECT_GE(dist, 0);
+}
+
 TEST(Geodesic, MeridianKeepsItsPrecisionBesideTheEquator) {
   double lon, lat;
   kx_geodesic_direct(kAxis, kWgs84E2, 0.2, 1e-8, 1e6, 0, &lon, &lat);
