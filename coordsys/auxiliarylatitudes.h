@@ -28,7 +28,7 @@ double kx_lat_geocentric_to_geodetic(double e2, double geocentric);
 using kx_auxlat_coef = double[18];
 
 // The mask of a filler. With any but the first, only what the converters will read for this e2 is
-// written.
+// written. The conformal filler never goes beyond 16 doubles, the rectifying one beyond 17.
 enum { KX_AUXLAT_ALL = 0, KX_AUXLAT_FORWARD = 1, KX_AUXLAT_INVERSE = 2 };
 
 void kx_lat_conformal_coef(double e2, kx_auxlat_coef coef, int mask);

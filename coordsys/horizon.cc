@@ -90,7 +90,8 @@ bool ExtentOfPoints(const kx_projcs* projcs, std::span<double> points, double* m
   const double quarterTurn = kHalfPi / centred->geogcs->angunit->factor;
   for (double& coordinate : points) coordinate *= quarterTurn;
   const int count = static_cast<int>(points.size() / 2);
-  if (kx_projcs_geog_to_proj(centred.get(), count, points.data()) < 1) return false;
+  // Points that cannot be projected are passed over, but one alone spans no box.
+  if (kx_projcs_geog_to_proj(centred.get(), count, points.data()) < 2) return false;
   kx_points_extent(points.data(), count, minimum, maximum);
   return true;
 }

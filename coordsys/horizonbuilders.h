@@ -27,7 +27,9 @@ kx_horizon* kx_horizon_cap(double a, double e2, double lon0, double lat0, double
 // when the parallels are the two poles.
 kx_horizon* kx_horizon_conic_pcs(const double* spheroid, double* values);
 
-// Of a cap on the sphere of radius `a`; `e2` is not used. Without points for NaN.
+// Of a cap on the sphere of radius `a`; `e2` is not used. Always a ring, clockwise around the
+// centre. Where it goes around a pole that is not the centre, it starts at longitude 0 with a point
+// interpolated between two of the boundary. Without points for NaN.
 kx_horizon* kx_horizon_cap_pcs(double a, double e2, double lon0, double lat0, double radius,
                                double step);
 

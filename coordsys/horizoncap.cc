@@ -176,8 +176,10 @@ kx_horizon* OutlineOfRing(const kx_horizon& cap, CapShape shape, int count) {
     first = cap.inclusive ? 0 : 1;
     taken = count - 1;
   } else if (shape == CapShape::kHoldingPole) {
+    // From longitude 0 once around; the closing edge spans the last few points of the turn.
+    constexpr int kLeftOut = 3;
     first = 1;
-    taken = std::min(count - 3, cap.npoints - first);
+    taken = std::min(count - kLeftOut, cap.npoints - first);
   } else if (!cap.inclusive) {
     first = 1;
   }

@@ -52,7 +52,7 @@ enum { KX_OUTSIDE = 0, KX_ON_EDGE = 1, KX_ON_VERTEX = 3, KX_INSIDE = 4 };
 // For a ring of `count` pairs, which closes by itself.
 int kx_point_in_polygon(double x, double y, const double* points, int count);
 
-// The corners (x, y) of the box around `count` pairs; zeros when there is none.
+// The corners (x, y) of the box around `count` pairs, NaN left out; zeros when there is no pair.
 void kx_points_extent(const double* points, int count, double* minimum, double* maximum);
 
 }  // namespace tabrinx

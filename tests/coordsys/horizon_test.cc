@@ -150,6 +150,19 @@ TEST(HorizonCap, HoldsThePointsWithinItsRadius) {
   }
 }
 
+// Projections cut this ring at the antimeridian, and rely on its order to do so.
+TEST(HorizonCap, HoldingAPoleRunsOverTwoTurnsFromThePolesCorner) {
+  for (const double side : {1, -1}) {
+    const OwnedHorizon ring(kx_horizon_cap(kAxis, 0, 1, side * 1.3, 0.5, 1));
+    const std::vector<double> xy = Coordinates(*ring);
+    const double turn = side * kTwoPi, pole = side * kHalfPi;
+    EXPECT_THAT(std::vector(xy.begin(), xy.begin() + 3), AreNear({turn, pole, turn}));
+    EXPECT_THAT(std::vector(xy.end() - 6, xy.end()),
+                AreNear({-turn, xy[3], -turn, pole, turn, pole}));
+    for (size_t i = 4; i < xy.size() - 4; i += 2) ASSERT_LT(side * xy[i], side * xy[i - 2]) << i;
+  }
+}
+
 TEST(HorizonCap, OutlineGoesOnceClockwiseAroundTheCentre) {
   for (const Cap& cap : Caps()) {
     SCOPED_TRACE(testing::Message() << cap.lon << ", " << cap.lat << " within " << cap.radius);
@@ -232,6 +245,13 @@ TEST(MapExtent, IsThatOfTheCentredWorld) {
   EXPECT_FALSE(kx_extent_cylindrical(failing.get(), &box[0], &box[2]));
   EXPECT_THAT(kx_projcs_convergence(failing.get(), KX_MODE_GEOGRAPHIC, 0, 0, 1, false, nullptr),
               IsNan());
+
+  const auto oneCornerOnly = testprojection::System(
+      kProjcsWkt, [](const double*, double*, int, double* points, const int32_t*, const double*) {
+        points[0] = points[1] = NAN;
+        return 1;
+      });
+  EXPECT_FALSE(kx_extent_cylindrical(oneCornerOnly.get(), &box[0], &box[2]));
 }
 
 TEST(Convergence, IsTheLeanOfTheMeridian) {
