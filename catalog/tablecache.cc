@@ -138,13 +138,10 @@ HRESULT Catalog::ReleaseDatafile(const Datafile* table) {
   return S_FALSE;
 }
 
-// Flushing by itself, because closing cannot tell of a failure.
 HRESULT Catalog::FinishTable(Datafile& table) {
   const HRESULT loaded =
       Guarded([&] { return table.IsLoadOnlyMode() ? table.SetLoadOnlyMode(false) : S_OK; });
-  const HRESULT result = FirstFailure(loaded, table.Flush());
-  table.Close();
-  return result;
+  return FirstFailure(loaded, table.Close());
 }
 
 HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {

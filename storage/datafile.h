@@ -98,8 +98,9 @@ class Datafile {
   // Says that a field of the table's own field set was altered in place.
   virtual HRESULT SetFieldSetDirty() = 0;
   virtual HRESULT SaveHeaderIfDirty() = 0;
-  // The object keeps its schema and can be opened again. A failure leaves an error record.
-  virtual void Close() = 0;
+  // Flushes, and waits for the disk if anything was written. The table is closed whatever the
+  // result; the object keeps its schema and can be opened again.
+  virtual HRESULT Close() = 0;
   // In load-only mode the indexes are not kept up; they are built when it ends.
   virtual HRESULT SetLoadOnlyMode(bool on, bool* fieldSetWasDirty = nullptr);
 

@@ -53,7 +53,7 @@ class IndexedTable {
   virtual HRESULT FindObjectId(int32_t from, int32_t* objectId) = 0;
   // The highest object id that has a row, 0 when there is none. Under the write lock the deleted
   // ids above it become free for new rows.
-  virtual int32_t TrimToLastObjectId() = 0;
+  virtual HRESULT TrimToLastObjectId(int32_t* objectId) = 0;
 };
 
 }  // namespace tabrinx

@@ -54,13 +54,23 @@ HRESULT IndexManager::RefreshIndexes() {
 HRESULT IndexManager::BeginRowChanges() {
   if (m_allFilesMarked) return S_OK;
   m_changesBegun = true;
-  if (FAILED(m_readResult)) RETURN_IF_FAILED(ReadDefinitions());
+  RETURN_IF_FAILED(RequireDefinitions());
   if (!m_loadOnly && !m_buildFailed) BuildLostIndexes();
+  return MarkFiles();
+}
+
+HRESULT IndexManager::MarkFiles() {
+  if (m_allFilesMarked) return S_OK;
   for (IndexInfo* descriptor : m_descriptors) {
     RETURN_IF_FAILED(m_loadOnly ? descriptor->Abandon() : descriptor->BeginChanges());
   }
   m_allFilesMarked = true;
   return S_OK;
+}
+
+void IndexManager::AbandonIndexes() {
+  for (IndexInfo* descriptor : m_descriptors) descriptor->Abandon();
+  m_allFilesMarked = false;
 }
 
 HRESULT IndexManager::FlushIndexes() {

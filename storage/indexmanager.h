@@ -55,9 +55,16 @@ class IndexManager {
   // Drops all that another process may have changed, and reads the definitions again when their
   // file, or the table's field set object, is no longer the same.
   HRESULT RefreshIndexes();
+  // Reads the definitions again if that has failed. Until it succeeds, HasIndexes and
+  // IsFieldIndexed may deny indexes that exist.
+  HRESULT RequireDefinitions() { return FAILED(m_readResult) ? ReadDefinitions() : S_OK; }
   // Builds the lost indexes and marks all. Costs nothing after the first call under a lock. After
   // a failure the rows must not be changed.
   HRESULT BeginRowChanges();
+  // Marks the files that were built since then. Due before a change of a row is taken back.
+  HRESULT MarkFiles();
+  // Makes every index lost, for a row that is other than its keys say.
+  void AbandonIndexes();
   // Writes the changed pages and takes the marks away. An index for which that fails is lost.
   HRESULT FlushIndexes();
   // Closes the files; flushes first if the table may still write.

@@ -36,7 +36,8 @@ HRESULT OIDIndexInfo::GetMinValue(Variant* value) {
 }
 
 HRESULT OIDIndexInfo::GetMaxValue(Variant* value) {
-  const int32_t id = m_table->TrimToLastObjectId();
+  int32_t id = 0;
+  RETURN_IF_FAILED(m_table->TrimToLastObjectId(&id));
   *value = id > 0 ? Variant(id) : Variant::Null();
   return S_OK;
 }

@@ -6,6 +6,19 @@
 #include "system/errormanager.h"
 
 namespace tabrinx {
+namespace {
+
+// For a change of a row that is stored, and that the indexes have answered with `keysResult`. When
+// a refused change cannot be taken back it stands, and the caller must hear so.
+template <class TakeBack>
+HRESULT KeepOrTakeBack(HRESULT keysResult, IndexManager& indexes, TakeBack takeBack) {
+  if (SUCCEEDED(keysResult)) return keysResult;
+  if (SUCCEEDED(indexes.MarkFiles()) && SUCCEEDED(takeBack())) return keysResult;
+  indexes.AbandonIndexes();
+  return S_OK;
+}
+
+}  // namespace
 
 HRESULT RowWriter::InsertRow(IndexManager& indexes, FieldValues& values, int32_t* objectId,
                              const InsertOptions& options) {
@@ -66,8 +79,7 @@ HRESULT RowWriter::WriteNewRow(IndexManager& indexes, int32_t objectId,
   RETURN_IF_FAILED(m_files.InsertRow(objectId, m_newRow.records));
   if (m_keyFields.empty()) return S_OK;
   const HRESULT result = indexes.InsertRowKeys(objectId, m_newKeys.Keys());
-  if (FAILED(result)) m_files.DeleteRow(objectId);
-  return result;
+  return KeepOrTakeBack(result, indexes, [&] { return m_files.DeleteRow(objectId); });
 }
 
 HRESULT RowWriter::UpdateRow(IndexManager& indexes, int32_t objectId, const FieldValues& values,
@@ -90,8 +102,9 @@ HRESULT RowWriter::UpdateRow(IndexManager& indexes, int32_t objectId, const Fiel
   RETURN_IF_FAILED(m_files.ReplaceRow(objectId, m_oldRow.records, m_newRow.records));
   if (m_keyFields.empty()) return S_OK;
   const HRESULT result = indexes.UpdateRowKeys(objectId, m_oldKeys.Keys(), m_newKeys.Keys());
-  if (FAILED(result)) m_files.ReplaceRow(objectId, m_newRow.records, m_oldRow.records);
-  return result;
+  return KeepOrTakeBack(result, indexes, [&] {
+    return m_files.ReplaceRow(objectId, m_newRow.records, m_oldRow.records);
+  });
 }
 
 HRESULT RowWriter::DeleteRow(IndexManager& indexes, int32_t objectId) {

@@ -18,7 +18,8 @@ namespace tabrinx {
 //   2. mark the indexes as being changed;
 //   3. store the table's extent, if the shape enlarges it;
 //   4. change the records;
-//   5. change the keys, and take step 4 back if that fails.
+//   5. change the keys, and take step 4 back if that fails. Where that fails too, the change
+//      succeeds and the indexes are built again.
 //
 // Keys are read from the encoded records, so an insert and the later delete always agree on them.
 // Owned by the table, which calls it under the write lock.

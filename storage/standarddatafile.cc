@@ -50,7 +50,9 @@ HRESULT StandardDatafile::Open(OpenMode mode) {
   return isFirstOpening ? E_FAIL : ReportError(result, m_name);
 }
 
-bool StandardDatafile::EnsureOpen() { return IsOpen() || SUCCEEDED(Open(OpenMode::kReadOnly)); }
+bool StandardDatafile::EnsureOpen() {
+  return SUCCEEDED(IsOpen() ? m_files.Recover() : Open(OpenMode::kReadOnly));
+}
 
 // Leaves the table closed after a failure.
 HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
@@ -74,12 +76,13 @@ void StandardDatafile::CloseFiles() {
   if (m_indexManager) m_indexManager->CloseIndexes();
 }
 
-void StandardDatafile::Close() {
-  if (IsOpen()) {
-    Flush();
-    if (std::exchange(m_changedSinceOpen, false)) Guarded([&] { return m_files.Sync(); });
-  }
+HRESULT StandardDatafile::Close() {
+  const HRESULT flushed = Flush();
+  const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
+  const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
+  const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   CloseFiles();
+  return FirstFailure(flushed, FirstFailure(synced, indexes));
 }
 
 bool StandardDatafile::IsWritable() const {
@@ -113,6 +116,12 @@ HRESULT StandardDatafile::ReadState() {
 bool StandardDatafile::MayWrite() {
   return m_isWriting ||
          (IsOpenForWriting() && (m_isTemporary || m_catalog->HoldsLock(m_name, LockKind::kWrite)));
+}
+
+HRESULT StandardDatafile::WriteScope::Begin() {
+  if (!m_table.m_isWriting) RETURN_IF_FAILED(BeginWriting());
+  RETURN_IF_FAILED(m_table.m_files.PrepareChange());
+  return m_table.Indexes().RequireDefinitions();
 }
 
 HRESULT StandardDatafile::WriteScope::BeginWriting() {

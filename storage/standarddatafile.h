@@ -42,7 +42,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // An alteration is dropped when rows would be misread by it, and with kErrSchemaLockConflict when
   // another process has changed the fields first. After any other failure it stays pending.
   HRESULT SaveHeaderIfDirty() override;
-  void Close() override;
+  HRESULT Close() override;
   HRESULT SetLoadOnlyMode(bool on, bool* fieldSetWasDirty = nullptr) override;
 
   HRESULT Delete() override;
@@ -90,7 +90,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
       if (m_lock) m_table.Flush();
     }
     // For changes of rows: E_FAIL unless the table is open for writing.
-    HRESULT Begin() { return m_table.m_isWriting ? S_OK : BeginWriting(); }
+    HRESULT Begin();
     // For all other changes.
     HRESULT OpenAndBegin();
 
@@ -110,7 +110,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SaveGridSizes() override;
   HRESULT ScanRowKeys(std::span<const int32_t> fields, const RowKeysVisitor& visit) override;
   HRESULT FindObjectId(int32_t from, int32_t* objectId) override;
-  int32_t TrimToLastObjectId() override;
+  HRESULT TrimToLastObjectId(int32_t* objectId) override;
 
   bool IsOpenForWriting() const { return IsOpen() && m_files.Main().GetMode() == eReadWrite; }
   bool EnsureOpen();

@@ -37,12 +37,22 @@ HRESULT FindRecord(TableSubfile& file, int32_t objectId) {
   return position != 0 ? S_OK : kNoRowAtObjectId;
 }
 
+HRESULT ReportFileFailure(int32_t error, std::u16string_view fileName) {
+  ReportError(error == kFileDiskFull ? kErrDiskFull : kErrFileIo, fileName);
+  return E_FAIL;
+}
+
+HRESULT ReportWriteFailure(const UndoFile& file) {
+  return ReportFileFailure(file.GetLastError(), file.GetName());
+}
+
 }  // namespace
 
 HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
                            int32_t offsetWidth) {
   if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
   m_files.clear();
+  m_undo = UndoFile(rowFile);
   m_files.push_back(std::make_unique<TableSubfile>(rowFile));
   for (const std::u16string& field : outOfLineFields) {
     m_files.push_back(std::make_unique<TableSubfile>(MakeSubfileName(rowFile, field)));
@@ -55,6 +65,7 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
 
 HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
   m_files.clear();
+  m_undo = UndoFile(rowFile);
   m_files.push_back(std::make_unique<TableSubfile>(rowFile));
   if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
   return OpenFailure(Main());
@@ -71,7 +82,40 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     }
     if (!file->Open(Main().GetMode())) return OpenFailure(*file);
   }
+  // Without a lock, a writer may empty it just as it is read. Recover tries again.
+  if (!fields.empty()) m_undo.Load();
   return S_OK;
+}
+
+void TableFiles::Close() {
+  m_files.clear();
+  m_undo = {};
+}
+
+HRESULT TableFiles::Recover() {
+  for (const auto& file : m_files) {
+    if (!file->Recover()) return ReportFileFailure(file->GetLastError(), file->GetPath());
+  }
+  return m_undo.IsLoaded() || m_undo.Load() ? S_OK
+                                            : ReportFileFailure(kFileReadFailed, m_undo.GetName());
+}
+
+HRESULT TableFiles::PrepareChange() {
+  RETURN_IF_FAILED(Recover());
+  return ApplyUndo();
+}
+
+// Can be cut short and begun again at any point.
+HRESULT TableFiles::ApplyUndo() {
+  const auto& [objectId, records] = m_undo.Pending();
+  if (objectId == 0) return S_OK;
+  const HRESULT found = FindRow(objectId);
+  RETURN_IF_FAILED(found);
+  for (const auto& [tableFile, record] : records) {
+    if (found != S_OK || tableFile >= m_files.size()) continue;
+    if (!Store(tableFile, objectId, record)) return ReportWriteFailure(*m_files[tableFile]);
+  }
+  return m_undo.Clear() ? S_OK : ReportWriteFailure(m_undo);
 }
 
 HRESULT TableFiles::WriteHeaders() {
@@ -83,7 +127,7 @@ HRESULT TableFiles::WriteHeaders() {
 }
 
 HRESULT TableFiles::Sync() {
-  HRESULT result = S_OK;
+  HRESULT result = m_undo.Sync() ? S_OK : ReportWriteFailure(m_undo);
   for (const auto& file : m_files) {
     if (!file->Sync()) result = ReportWriteFailure(*file);
   }
@@ -115,6 +159,12 @@ HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredR
     // A copy, because any other use of the table ends the view.
     row->records[i].assign(record.begin(), record.end());
   }
+  if (!m_undo.IsLoaded()) return E_FAIL;
+  if (objectId == m_undo.Pending().objectId) [[unlikely]] {
+    for (const auto& [i, record] : m_undo.Pending().records) {
+      if (i < m_files.size() && portion.HasTableFile(i)) row->records[i] = record;
+    }
+  }
   return S_OK;
 }
 
@@ -122,7 +172,8 @@ HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredR
 // be empty and exist.
 bool TableFiles::Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record) {
   TableSubfile& file = *m_files[tableFile];
-  const bool exists = file.RowExists(objectId);
+  // What cannot be looked up may exist, and must not pass for deleted.
+  const bool exists = FindRecord(file, objectId) != kNoRowAtObjectId;
   if (tableFile > 0 && record.empty()) return !exists || file.DeleteRecord(objectId);
   return exists ? file.UpdateRecord(objectId, record) : file.WriteNewRecord(objectId, record);
 }
@@ -133,8 +184,8 @@ void TableFiles::DeleteOutOfLine(int32_t objectId) {
 
 HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
   if (objectId < 1) return ReportError(kErrTableSizeExceeded);
-  if (objectId <= Main().GetMaxObjectID() && Main().RowExists(objectId)) {
-    return ReportError(kErrRowOidExists);
+  if (const HRESULT found = FindRow(objectId); found != kNoRowAtObjectId) {
+    return FAILED(found) ? found : ReportError(kErrRowOidExists);
   }
   HRESULT result = S_OK;
   for (size_t i = 1; i < m_files.size() && result == S_OK; ++i) {
@@ -149,13 +200,28 @@ HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
 
 HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
                                const RowRecords& after) {
+  RETURN_IF_FAILED(ApplyUndo());
+  size_t differences = 0;
+  for (size_t i = 0; i < m_files.size(); ++i) differences += before[i] != after[i];
+  if (differences <= 1) return StoreDifferences(objectId, before, after);
+
+  RowUndo undo{objectId, {}};
+  for (uint32_t i = 0; i < m_files.size(); ++i) {
+    if (before[i] != after[i]) undo.records[i] = before[i];
+  }
+  if (!m_undo.Save(std::move(undo))) return ReportWriteFailure(m_undo);
+  HRESULT result = StoreDifferences(objectId, before, after);
+  if (SUCCEEDED(result) && !m_undo.Clear()) result = ReportWriteFailure(m_undo);
+  // Should this fail too, the undo file keeps the row as it was.
+  if (FAILED(result)) ApplyUndo();
+  return result;
+}
+
+HRESULT TableFiles::StoreDifferences(int32_t objectId, const RowRecords& before,
+                                     const RowRecords& after) {
   for (size_t i = 0; i < m_files.size(); ++i) {
-    if (before[i] == after[i] || Store(i, objectId, after[i])) continue;
-    const HRESULT failure = ReportWriteFailure(*m_files[i]);
-    while (i-- > 0) {
-      if (before[i] != after[i] && !Store(i, objectId, before[i])) ReportWriteFailure(*m_files[i]);
-    }
-    return failure;
+    if (before[i] != after[i] && !Store(i, objectId, after[i]))
+      return ReportWriteFailure(*m_files[i]);
   }
   return S_OK;
 }
@@ -168,9 +234,7 @@ HRESULT TableFiles::DeleteRow(int32_t objectId) {
 
 HRESULT ReportWriteFailure(const TableSubfile& file) {
   if (file.GetLastError() == kFileSeekError) return ReportError(kErrTableSizeExceeded);
-  ReportError(file.GetLastError() == kFileDiskFull ? kErrDiskFull : kErrFileIo,
-              file.GetPath().Text());
-  return E_FAIL;
+  return ReportFileFailure(file.GetLastError(), file.GetPath());
 }
 
 Path MakeSubfileName(const Path& rowFile, std::u16string_view field) {

@@ -8,6 +8,7 @@
 #include "storage/rowlayout.h"
 #include "storage/tablecatalog.h"
 #include "storage/tablesubfile.h"
+#include "storage/undofile.h"
 
 namespace tabrinx {
 
@@ -16,7 +17,9 @@ namespace tabrinx {
 //
 // A row exists exactly while it has a main record. That one is written last and deleted first, so
 // what an interrupted change leaves in the other files belongs to no row, and the next row with
-// that id replaces it. Owned by the table; the locking rules are those of TableSubfile.
+// that id replaces it. An update of several files goes through the UndoFile.
+//
+// Owned by the table; the locking rules are those of TableSubfile.
 class TableFiles {
  public:
   bool IsEmpty() const { return m_files.empty(); }
@@ -30,11 +33,16 @@ class TableFiles {
   // Makes these the fields of table files 1, 2, ...: refreshes those that are open, and opens the
   // others like table file 0. After a failure, Close.
   HRESULT OpenOutOfLine(std::span<const std::u16string> fields);
+  // Reads again what a failure has left unread. A lock that is held on brings no refresh, so this
+  // is due before each use; as a rule it costs nothing.
+  HRESULT Recover();
+  // Recover, and then takes back an update that was cut short. Due before each change.
+  HRESULT PrepareChange();
   HRESULT WriteHeaders();
   HRESULT Sync();
   // Closes the files and forgets them.
-  void Close() { m_files.clear(); }
-  // Drops all rows and keeps `tableHeader`.
+  void Close();
+  // Drops all rows, or after a failure none, and keeps `tableHeader`.
   HRESULT Reset(std::span<const uint8_t> tableHeader);
 
   // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
@@ -48,8 +56,11 @@ class TableFiles {
  private:
   bool Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record);
   void DeleteOutOfLine(int32_t objectId);
+  HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
+  HRESULT ApplyUndo();
 
   std::vector<std::unique_ptr<TableSubfile>> m_files;
+  UndoFile m_undo;
 };
 
 // The result code of the write that `file` has just refused.

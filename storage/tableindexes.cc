@@ -34,7 +34,9 @@ void StandardDatafile::ForgetIndexes() {
 }
 
 HRESULT StandardDatafile::LoadIndexes() {
-  return EnsureOpen() ? Indexes().GetIndexSet(&m_indexes) : E_FAIL;
+  if (!EnsureOpen()) return E_FAIL;
+  RETURN_IF_FAILED(Indexes().RequireDefinitions());
+  return Indexes().GetIndexSet(&m_indexes);
 }
 
 HRESULT StandardDatafile::CreateIndex(IIndex* index) {
@@ -117,12 +119,11 @@ HRESULT StandardDatafile::FindObjectId(int32_t from, int32_t* objectId) {
   return *objectId != 0 ? S_OK : S_FALSE;
 }
 
-int32_t StandardDatafile::TrimToLastObjectId() {
+HRESULT StandardDatafile::TrimToLastObjectId(int32_t* objectId) {
   TableSubfile& rowFile = m_files.Main();
-  if (MayWrite()) return rowFile.GetMaxObjectID(/*trim=*/true);
-  int32_t last = 0;
-  rowFile.GetOffsetIndex().FindLastObjectID(rowFile.GetMaxObjectID(), &last);
-  return last;
+  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/MayWrite());
+  if (MayWrite() && rowFile.IsReserved(highest)) return StoreResult(objectId, highest);
+  return rowFile.GetOffsetIndex().FindLastObjectID(highest, objectId) ? S_OK : E_FAIL;
 }
 
 }  // namespace tabrinx

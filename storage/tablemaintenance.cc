@@ -126,12 +126,11 @@ HRESULT StandardDatafile::Truncate() {
   RETURN_IF_FAILED(Indexes().BeginRowChanges());
   TableHeader header = m_header;
   if (HasGeometry()) header.PutExtent(m_schema, ShapeExtent());
-  const HRESULT result = m_files.Reset(header.Bytes());
-  // The rows can be gone even after a failure. An index that cannot follow is lost and built again.
-  if (m_files.Main().GetRowCount() == 0) Indexes().TruncateIndexes();
-  RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(m_files.Reset(header.Bytes()));
   m_header = std::move(header);
   m_extent = ShapeExtent();
+  // The rows are gone. An index that cannot follow is lost and will be built again.
+  Indexes().TruncateIndexes();
   return S_OK;
 }
 

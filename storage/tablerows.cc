@@ -20,7 +20,9 @@ bool StandardDatafile::IsRowDeleted(int32_t objectId) {
 }
 
 HRESULT StandardDatafile::CreateContext(QueryContext& context, FieldMap fieldMap) {
-  return IsOpen() ? StandardContext::Create(m_format, context, fieldMap) : E_FAIL;
+  if (!IsOpen()) return E_FAIL;
+  RETURN_IF_FAILED(m_files.Recover());
+  return StandardContext::Create(m_format, context, fieldMap);
 }
 
 HRESULT StandardDatafile::NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {

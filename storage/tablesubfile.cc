@@ -192,9 +192,9 @@ bool TableSubfile::Reset(std::span<const uint8_t> tableHeader) {
   m_changing = false;
   m_freeList.reset();
   m_offsets.ClearReserved();
-  int32_t error = FreeList::Discard(m_path);
-  if (error == kFileOk && !File::Replace(sidePath, m_path)) error = File::MapLastError();
-  return Load() && (error == kFileOk || Fail(error));
+  if (FreeList::Discard(m_path) != kFileOk || !File::Replace(sidePath, m_path)) side.Delete();
+  Load();
+  return true;
 }
 
 // Never trusts a length beyond the end of the file.

@@ -48,6 +48,8 @@ class TableSubfile {
   // Forgets all that another process may have changed, reopening files that were replaced. Within a
   // run of changes there is no such thing, and nothing happens.
   bool Refresh();
+  // Refresh(), if a failure has left the files unread or closed; else nothing.
+  bool Recover() { return (m_loaded && m_offsets.IsOpen()) || (WriteHeaders() && Refresh()); }
   // Ends a run of changes; costs nothing without one. Does not wait for the disk.
   bool WriteHeaders();
   // WriteHeaders(), then waits until the files are on the disk.
@@ -61,7 +63,8 @@ class TableSubfile {
   // Moves all files or none, and opens them again.
   bool Rename(std::u16string_view newDataFilePath);
   // Drops all rows in one step, keeping nothing but `tableHeader` (if not empty), and leaves the
-  // files open. Works while others have them open; needs the write lock.
+  // files open. Works while others have them open; needs the write lock. True exactly when the rows
+  // are gone: a failure after that step leaves the old table header, and the space unreclaimed.
   bool Reset(std::span<const uint8_t> tableHeader = {});
 
   // The fast way to read: no copy and, in a scan, no system call. The bytes are valid until the

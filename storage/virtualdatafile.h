@@ -23,7 +23,7 @@ class VirtualDatafile final : public Datafile {
   HRESULT Flush() override { return S_FALSE; }
   HRESULT SetFieldSetDirty() override { return E_NOTIMPL; }
   HRESULT SaveHeaderIfDirty() override { return S_FALSE; }
-  void Close() override {}
+  HRESULT Close() override { return S_OK; }
 
   HRESULT Delete() override { return S_FALSE; }
   HRESULT Rename(std::u16string_view) override { return S_FALSE; }

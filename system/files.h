@@ -116,7 +116,7 @@ class File {
   static bool IsReadOnly(std::u16string_view name);
   static bool GetStamp(std::u16string_view name, FileStamp* stamp);
   // Reads a whole file without counting as an opener, at a third of the cost. Only for files that
-  // change through Replace and in no other way.
+  // are never deleted or moved on the strength of having no opener.
   static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes);
   // Refuses open and read-only files. Removes a symbolic link itself.
   static bool Delete(std::u16string_view name);

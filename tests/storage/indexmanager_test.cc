@@ -77,7 +77,9 @@ class MemoryTable : public IndexedTable {
     const auto found = rows.lower_bound(from);
     return found == rows.end() ? S_FALSE : StoreResult(objectId, found->first);
   }
-  int32_t TrimToLastObjectId() override { return rows.empty() ? 0 : rows.rbegin()->first; }
+  HRESULT TrimToLastObjectId(int32_t* objectId) override {
+    return StoreResult(objectId, rows.empty() ? 0 : rows.rbegin()->first);
+  }
 
   InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
   InterfacePtr<GeometryDef> geometry = MakeObject<GeometryDef>();
