@@ -40,6 +40,9 @@ constexpr int kStartAgain = -1;
 constexpr mode_t kAnyWriteBit = S_IWUSR | S_IWGRP | S_IWOTH;
 constexpr mode_t kPermissionBits = 0777;
 
+constexpr char16_t kByteEscape = 0xDC00;
+bool StandsForByte(char16_t c) { return c >= kByteEscape + 0x80 && c <= kByteEscape + 0xFF; }
+
 int ErrorOf(int result) { return result == 0 ? 0 : errno; }
 
 int ControlByteLock(int descriptor, int command, struct flock* range) {
@@ -219,7 +222,24 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 }  // namespace
 
 std::string NativeFileName(std::u16string_view name) {
-  return name.find(u'\0') == std::u16string_view::npos ? ToUtf8(name) : std::string();
+  if (name.find(u'\0') != std::u16string_view::npos) return {};
+  std::string native;
+  size_t start = 0;
+  for (size_t i = 0; i < name.size(); ++i) {
+    if (!StandsForByte(name[i]) || (i > 0 && IsHighSurrogate(name[i - 1]))) continue;
+    native += ToUtf8(name.substr(start, i - start)) + static_cast<char>(name[i] - kByteEscape);
+    start = i + 1;
+  }
+  return start == 0 ? ToUtf8(name) : native + ToUtf8(name.substr(start));
+}
+
+std::u16string FromNativeFileName(std::string_view name) {
+  std::u16string text = FromUtf8(name);
+  if (text.find(u'\uFFFD') == std::u16string::npos || ToUtf8(text) == name) return text;
+  text.clear();
+  for (const unsigned char byte : name)
+    text += static_cast<char16_t>(byte < 0x80 ? byte : kByteEscape + byte);
+  return text;
 }
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
@@ -257,10 +277,7 @@ void CloseSharedFile(const SharedFileHandle& handle) {
 void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string& name) {
   // Unlocking first lets the later of two who close at once see the file free.
   SetByteLock(handle.descriptor, 0, 0, ByteLock::kNone);
-  if (const Gate gate(handle);
-      gate.Error() == 0 && IsNameOfFile(name, handle, nullptr) && !HasOtherOpeners(handle)) {
-    unlink(name.c_str());
-  }
+  DeleteOpenSharedFile(handle, name);
   close(handle.descriptor);
 }
 
@@ -285,6 +302,13 @@ int DeleteSharedFile(const std::string& name) {
     const int error = TestMarkers(handle.descriptor, kAllMarkers);
     return error != 0 ? error : ErrorOf(unlink(name.c_str()));
   });
+}
+
+int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name) {
+  const Gate gate(handle);
+  if (gate.Error() != 0) return gate.Error();
+  if (!IsNameOfFile(name, handle, nullptr)) return ENOENT;
+  return HasOtherOpeners(handle) ? EBUSY : ErrorOf(unlink(name.c_str()));
 }
 
 int MoveSharedFile(const std::string& from, const std::string& to) {

@@ -36,6 +36,9 @@ struct SharedFileHandle {
 
 // The name as the system wants it. One that holds a NUL becomes the empty name, which no file has.
 std::string NativeFileName(std::u16string_view name);
+// The way back, without loss: in a name that is no UTF-8, each byte beyond ASCII becomes the lone
+// surrogate U+DC00 + byte.
+std::u16string FromNativeFileName(std::string_view name);
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle);
@@ -48,6 +51,8 @@ bool IsNameOfFile(const std::string& name, const SharedFileHandle& handle, int64
 bool HasOtherOpeners(const SharedFileHandle& handle);
 
 int DeleteSharedFile(const std::string& name);
+// The same for the file of `handle`, whose own opening is not in the way. Its byte locks stay.
+int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name);
 int MoveSharedFile(const std::string& from, const std::string& to);
 int ReplaceSharedFile(const std::string& from, const std::string& to);
 

@@ -66,7 +66,7 @@ void DirectoryCursor::Open(std::u16string_view directory, std::u16string_view pa
   const std::unique_ptr<DIR, ListingCloser> listing(opendir(NativeFileName(directory).c_str()));
   if (!listing) return;
   while (const dirent* entry = readdir(listing.get())) {
-    std::u16string name = FromUtf8(entry->d_name);
+    std::u16string name = FromNativeFileName(entry->d_name);
     if (!MatchesPattern(name, pattern)) continue;
     const unsigned char type = TypeOf(listing.get(), *entry);
     const bool isSystem = type != DT_DIR && type != DT_REG && type != DT_LNK;

@@ -79,7 +79,7 @@ bool Stat(std::u16string_view name, struct stat* status) {
 
 Path TempFolder() {
   const char* variable = std::getenv("TMPDIR");
-  return Path(variable != nullptr && *variable != '\0' ? FromUtf8(variable) : u"/tmp");
+  return Path(variable != nullptr && *variable != '\0' ? FromNativeFileName(variable) : u"/tmp");
 }
 
 std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
@@ -257,6 +257,11 @@ bool File::IsCurrent(int64_t* size) const {
 
 bool File::IsOpenElsewhere() const { return IsOpen() && HasOtherOpeners(m_handle); }
 
+bool File::DeleteWhileOpen() {
+  return Report(IsOpen() ? FileErrorOf(DeleteOpenSharedFile(m_handle, m_nativeName))
+                         : kFileNotOpen);
+}
+
 bool File::Exists(std::u16string_view name) {
   struct stat status;
   return lstat(NativeFileName(name).c_str(), &status) == 0;
@@ -316,8 +321,10 @@ bool File::Copy(std::u16string_view from, std::u16string_view to, bool failIfExi
 bool File::CreateDirectoryTree(std::u16string_view path) {
   const Path folder(path);
   if (folder.IsDirectory()) return true;
-  const std::u16string parent = folder.GetDriveAndDirectory(/*withSeparator=*/false);
-  if (parent.size() >= folder.Text().size() || !CreateDirectoryTree(parent)) return false;
+  // To the system a backslash is a letter like any other.
+  const size_t separator = folder.Text().rfind(u'/');
+  if (separator == std::u16string::npos) return false;
+  if (separator > 0 && !CreateDirectoryTree(folder.Text().substr(0, separator))) return false;
   if (mkdir(NativeFileName(folder).c_str(), 0777) == 0) return true;
   // Another creator may have been faster.
   const int error = errno;
@@ -355,7 +362,7 @@ std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view 
 
 std::u16string CreatePrivateDirectory() {
   std::string name = NativeFileName(TempFolder() / u"tabrinx-XXXXXX");
-  return mkdtemp(name.data()) != nullptr ? FromUtf8(name) : u"";
+  return mkdtemp(name.data()) != nullptr ? FromNativeFileName(name) : u"";
 }
 
 std::u16string MakeUniqueFileName(std::u16string_view directory, std::u16string_view prefix,

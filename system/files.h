@@ -106,6 +106,8 @@ class File {
   bool IsReadOnly() const { return IsReadOnly(m_name); }
   bool Exists() const { return Exists(m_name); }
   bool Delete() const { return Delete(m_name); }
+  // Refuses when anybody else has the file open. Nobody can come between the test and the deletion.
+  bool DeleteWhileOpen();
   bool CopyTo(std::u16string_view target, bool failIfExists) const {
     return Copy(m_name, target, failIfExists);
   }

@@ -21,7 +21,8 @@ bool IsSeparator(char16_t c) { return c == u'/' || c == u'\\'; }
 
 void AppendComponent(std::u16string* path, char16_t separator, std::u16string_view component) {
   std::u16string joined = *path;
-  if (joined.empty() || !IsSeparator(joined.back())) joined += separator;
+  // In a file path, a backslash at the end is part of the folder's name.
+  if (!joined.ends_with(separator) && !joined.ends_with(u'/')) joined += separator;
   *path = std::move(joined += component);
 }
 
@@ -89,7 +90,7 @@ Path::Path(std::u16string_view directory, std::u16string_view baseName,
 Path Path::OfModule(const void* address) {
   Dl_info module;
   if (dladdr(address, &module) == 0 || module.dli_fname == nullptr) return {};
-  return Path(FromUtf8(module.dli_fname));
+  return Path(FromNativeFileName(module.dli_fname));
 }
 
 void Path::MakeFull() {
@@ -97,7 +98,7 @@ void Path::MakeFull() {
   if (m_text.front() != u'/') {
     const std::unique_ptr<char, void (*)(void*)> current(getcwd(nullptr, 0), std::free);
     if (!current) return;
-    m_text = FromUtf8(current.get()) + u'/' + m_text;
+    m_text = FromNativeFileName(current.get()) + u'/' + m_text;
   }
   m_text = WithoutDots(m_text);
 }

@@ -29,7 +29,7 @@ class Path {
   // Puts the current directory before a relative path and resolves "." and ".." by the text alone.
   // An empty path stays empty.
   void MakeFull();
-  // Adds a component, after a '/' unless the path ends with a separator.
+  // Adds a component, after a '/' unless the path ends with one.
   void Append(std::u16string_view component);
   Path operator/(std::u16string_view component) const;
 
