@@ -70,9 +70,7 @@ int CloseCartovault(Cartovault& cartovault) {
 }
 
 int DeleteCartovault(const std::wstring& path) {
-  Cartovault cartovault;
-  RETURN_IF_FAILED(OpenCartovault(path, cartovault));
-  return Guarded([&] { return CatalogRegistry::Global().Delete(*ApiAccess::Of(cartovault)); });
+  return Guarded([&] { return CatalogRegistry::Global().Delete(FromWide(path)); });
 }
 
 }  // namespace TabrinxAPI

@@ -1,5 +1,8 @@
 #include "api/catalogregistry.h"
 
+#include <limits.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "catalog/extendedcatalog.h"
@@ -14,20 +17,23 @@ namespace fs = std::filesystem;
 // The library's load and unload. Its globals are made before the host's and die after them.
 const struct Lifetime {
   Lifetime() { InitClassRegistryTable(); }
-  ~Lifetime() { CatalogRegistry::Global().CloseAll(); }
+  ~Lifetime() {
+    Guarded([] { return CatalogRegistry::Global().CloseAll(); });
+  }
 } g_lifetime;
 
 // Absolute, without links, "..", or a separator at the end. A part that does not exist stays.
-fs::path Canonical(const fs::path& path) {
+std::u16string Canonical(const fs::path& path) {
   std::error_code error;
   const fs::path absolute = fs::absolute(path, error);
   fs::path resolved = fs::weakly_canonical(absolute, error);
   if (error) resolved = absolute;  // opening it will tell what is wrong
-  return resolved.has_filename() ? resolved : resolved.parent_path();
+  return FromNativeFileName((resolved.has_filename() ? resolved : resolved.parent_path()).native());
 }
 
 HRESULT CheckPath(TextView path) {
-  return path.empty() || path.find(u'\0') != TextView::npos ? E_INVALIDARG : S_OK;
+  if (path.empty() || path.find(u'\0') != TextView::npos) return E_INVALIDARG;
+  return path.size() < PATH_MAX ? S_OK : kErrPathNotFound;
 }
 
 // Under the registry's mutex.
@@ -47,7 +53,7 @@ CatalogRegistry& CatalogRegistry::Global() {
 
 HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) {
   RETURN_IF_FAILED(CheckPath(path));
-  const std::u16string key = FromUtf8(Canonical(ToUtf8(path)).native());
+  const std::u16string key = Canonical(NativeFileName(path));
   const std::lock_guard lock(m_lock);
   const auto entry = m_catalogs.find(key);
   if (entry == m_catalogs.end()) return OpenNew(key, false, session);
@@ -57,10 +63,10 @@ HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) 
 
 HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session) {
   RETURN_IF_FAILED(CheckPath(path));
-  fs::path folder = ToUtf8(path);
+  fs::path folder = NativeFileName(path);
   if (!folder.has_filename()) folder = folder.parent_path();
   if (folder.filename().native().find('.') == std::string::npos) folder += ".kvt";
-  const std::u16string key = FromUtf8(Canonical(folder).native());
+  const std::u16string key = Canonical(folder);
   const std::lock_guard lock(m_lock);
   return m_catalogs.contains(key) ? kErrFileExists : OpenNew(key, true, session);
 }
@@ -70,6 +76,7 @@ HRESULT CatalogRegistry::OpenNew(const std::u16string& path, bool create,
   const auto folder = std::make_shared<OpenFolder>(path);
   std::shared_ptr<Session> first;
   Join(folder, &first);
+  if (m_catalogs.empty()) m_openingProcess = getpid();
   // Entered beforehand, so that nothing can fail once the Cartovault has been made.
   const auto entry = m_catalogs.emplace(path, folder).first;
   const HRESULT result =
@@ -95,31 +102,31 @@ HRESULT CatalogRegistry::Close(Session& session) {
   return FirstFailure(unbound, std::exchange(folder.catalog, nullptr)->Close());
 }
 
-HRESULT CatalogRegistry::Delete(Session& session) {
-  OpenFolder& folder = session.Folder();
+HRESULT CatalogRegistry::Delete(TextView path) {
+  RETURN_IF_FAILED(CheckPath(path));
   const std::lock_guard registryLock(m_lock);
-  const std::lock_guard folderLock(folder.mutex);
-  if (!session.IsSetup()) return E_UNEXPECTED;
-  for (Session* other : std::vector(folder.sessions)) {
-    if (other != &session) Close(*other);
+  std::shared_ptr<Session> session;
+  if (const HRESULT opened = Open(path, &session); FAILED(opened)) {
+    const Path folder(Canonical(NativeFileName(path)));
+    return SUCCEEDED(Catalog::DeleteIncompleteWorkspace(folder)) ? S_OK : opened;
   }
-  RETURN_IF_FAILED(folder.catalog->DeleteWorkspace());
-  session.Close();
-  folder.sessions.clear();
-  folder.catalog.reset();
-  m_catalogs.erase(folder.path);
-  return S_OK;
+  OpenFolder& folder = session->Folder();
+  const std::lock_guard folderLock(folder.mutex);
+  while (folder.sessions.front() != session.get()) Close(*folder.sessions.front());
+  const HRESULT deleted = Guarded([&] { return folder.catalog->DeleteWorkspace(); });
+  Close(*session);
+  return std::min(deleted, S_OK);
 }
 
-void CatalogRegistry::CloseAll() {
-  Guarded([&] {
-    const std::lock_guard lock(m_lock);
-    while (!m_catalogs.empty()) {
-      const std::shared_ptr<OpenFolder> folder = m_catalogs.begin()->second;
-      Close(*folder->sessions.back());
-    }
-    return S_OK;
-  });
+HRESULT CatalogRegistry::CloseAll() {
+  // A forked child that calls exit() would cut its parent's files and free its parent's locks.
+  if (m_openingProcess != getpid()) return S_FALSE;
+  const std::lock_guard lock(m_lock);
+  while (!m_catalogs.empty()) {
+    const std::shared_ptr<OpenFolder> folder = m_catalogs.begin()->second;
+    Close(*folder->sessions.back());
+  }
+  return S_OK;
 }
 
 }  // namespace tabrinx

@@ -320,7 +320,7 @@ class TABRINX_EXPORT Table {
   int Delete(Row& row);
 
   // False for a table whose rows belong to a feature that this library cannot keep consistent,
-  // such as a relationship class or editor tracking.
+  // such as a relationship class or editor tracking, and for KVT_SystemCatalog.
   int IsEditable(bool& isEditable);
 
   // Keeps other processes from reading and writing the table. Hold it around a series of writes:
@@ -372,7 +372,8 @@ class TABRINX_EXPORT Cartovault {
 
 // Makes a new Cartovault and leaves it open. ".kvt" is added to a path without an extension.
 // kFileExists, with nothing changed, where there is one already. This and the next first close
-// what `cartovault` had open.
+// what `cartovault` had open, and wait for a process that is creating or deleting the folder. What
+// is left when such a process is killed counts as no Cartovault: it can be created or deleted.
 TABRINX_EXPORT int CreateCartovault(const std::wstring& path, Cartovault& cartovault);
 // Opens the folder at `path`, which includes its extension.
 TABRINX_EXPORT int OpenCartovault(const std::wstring& path, Cartovault& cartovault);

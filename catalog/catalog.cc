@@ -1,55 +1,17 @@
-// The marker file "kvt" makes a folder a Cartovault:
-//
-//   0  i32  catalogue version: 5 is written, 4 and 5 are read. Two bytes suffice.
-//   4       the bytes DE AD BE EF; not judged
-//
-// It is created first, which reserves the folder, and written last, which completes the workspace.
-// Its bytes carry the locks (tablelockset.cc), so it is never replaced.
+// Catalog: creating, opening, closing and deleting the workspace.
 
 #include "catalog/catalog.h"
 
-#include <set>
-
 #include "catalog/configurationkeywords.h"
+#include "catalog/markerfile.h"
 #include "catalog/spatialreferencerows.h"
 #include "catalog/systemcatalogwriter.h"
 #include "catalog/systemnames.h"
 #include "platform/guarded.h"
-#include "platform/littleendian.h"
 #include "system/directorycursor.h"
 #include "system/resultcodes.h"
 
 namespace tabrinx {
-namespace {
-
-constexpr int32_t kCurrentVersion = 5;
-constexpr int32_t kOldestReadableVersion = 4;
-constexpr uint8_t kMarkerContents[] = {kCurrentVersion, 0, 0, 0, 0xDE, 0xAD, 0xBE, 0xEF};
-
-HRESULT ReadVersion(const Path& folder, int32_t* version) {
-  File marker(folder / kMarkerFileName);
-  uint8_t bytes[sizeof *version];
-  size_t count = 0;
-  if (!marker.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting) ||
-      !marker.ReadAt(0, bytes, sizeof bytes, &count)) {
-    return ResultFromFileError(marker.GetErrorCode());
-  }
-  *version = count == sizeof(int32_t)    ? LoadLittleEndian<int32_t>(bytes)
-             : count >= sizeof(uint16_t) ? LoadLittleEndian<uint16_t>(bytes)
-                                         : 0;
-  if (*version > kCurrentVersion) return E_FAIL;
-  return *version < kOldestReadableVersion ? kErrReleaseInvalid : S_OK;
-}
-
-std::set<std::u16string> ListFolder(const Path& folder) {
-  std::set<std::u16string> paths;
-  for (DirectoryCursor cursor(folder); cursor.Next();) {
-    if (!cursor.IsDots()) paths.insert(cursor.GetFullPath());
-  }
-  return paths;
-}
-
-}  // namespace
 
 Catalog::Catalog(const Path& folder) : m_folder(folder), m_locks(folder) {}
 
@@ -57,30 +19,24 @@ Catalog::~Catalog() { Close(); }
 
 HRESULT Catalog::Create(Release release) {
   const bool hadFolder = m_folder.IsDirectory();
-  if (!File::CreateDirectoryTree(m_folder)) return E_FAIL;
-  File marker(m_folder / kMarkerFileName);
-  if (!marker.Open(FileAccess::kWrite, FileShare::kReadWrite, FileDisposition::kCreateNew)) {
-    return ResultFromFileError(marker.GetErrorCode());
-  }
-
-  const std::set<std::u16string> before = ListFolder(m_folder);
-  const HRESULT result = CreateWorkspaceFiles(marker, release);
+  MarkerClaim marker(m_folder);
+  RETURN_IF_FAILED(marker.ClaimForCreation());
+  const HRESULT result = Guarded([&] {
+    RETURN_IF_FAILED(marker.MarkIncomplete());
+    RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    return marker.MarkComplete();
+  });
   if (SUCCEEDED(result)) return S_OK;
 
   Close();
-  for (const std::u16string& path : ListFolder(m_folder)) {
-    if (!before.contains(path)) File::Delete(path);
-  }
-  marker.Close();
-  marker.Delete();
-  if (!hadFolder && ListFolder(m_folder).empty()) File::RemoveDirectoryTree(m_folder);
+  marker.MarkIncomplete();
+  marker.DeleteWorkspaceFiles();
+  marker.DeleteMarker(/*andFolder=*/!hadFolder);
   return result;
 }
 
-HRESULT Catalog::CreateWorkspaceFiles(File& marker, Release release) {
-  // These may be all that is left of a workspace that has lost its marker.
-  if (DirectoryCursor(m_folder, u"a*.kvttable").Next()) return kErrTableExists;
-  m_version = kCurrentVersion;
+HRESULT Catalog::CreateWorkspaceFiles(Release release) {
+  m_version = kCurrentCatalogVersion;
   RETURN_IF_FAILED(m_locks.SetLock(kWorkspaceLockName, LockKind::kSharedSchema));
   RETURN_IF_FAILED(m_timestamps.Create(m_folder));
   RETURN_IF_FAILED(CreateSystemTables(release));
@@ -88,9 +44,7 @@ HRESULT Catalog::CreateWorkspaceFiles(File& marker, Release release) {
   RETURN_IF_FAILED(FillSystemTables(release));
   // From here on it is open for writing only while it is being changed.
   m_systemCatalog->Close();
-  RETURN_IF_FAILED(m_systemCatalog->Open(OpenMode::kReadOnly));
-  if (marker.WriteAt(0, kMarkerContents)) marker.Flush();
-  return ResultFromFileError(marker.GetErrorCode());
+  return m_systemCatalog->Open(OpenMode::kReadOnly);
 }
 
 HRESULT Catalog::Open() {
@@ -101,10 +55,13 @@ HRESULT Catalog::Open() {
 }
 
 HRESULT Catalog::OpenWorkspaceFiles() {
-  RETURN_IF_FAILED(ReadVersion(m_folder, &m_version));
+  RETURN_IF_FAILED(WaitForMarker(m_folder));
   const HRESULT locked = m_locks.SetLock(kWorkspaceLockName, LockKind::kSharedSchema);
   RETURN_IF_FAILED(locked);
-  if (const bool isWritable = locked == S_OK; isWritable) DeleteDeadLockFiles(m_folder);
+  // Under the lock, or a deletion could begin after the marker has been read.
+  RETURN_IF_FAILED(ReadCatalogVersion(m_folder, &m_version));
+  const bool isWritable = locked == S_OK;
+  if (isWritable) DeleteDeadLockFiles(m_folder);
   m_timestamps.Open(m_folder);
 
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
@@ -116,7 +73,10 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   RETURN_IF_FAILED(table->Open(OpenMode::kReadOnly));
   if (table->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
   m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
-  return ChooseCounterMap();
+  RETURN_IF_FAILED(ChooseCounterMap());
+  lock.Release();
+  if (isWritable) SweepDeletedTables();
+  return S_OK;
 }
 
 // Of two tables that mark the layouts, the younger can only be a user's.
@@ -146,14 +106,27 @@ HRESULT Catalog::Close() {
 }
 
 HRESULT Catalog::DeleteWorkspace() {
-  RETURN_IF_FAILED(m_locks.ChangeSchemaLock(kWorkspaceLockName, LockKind::kExclusiveSchema));
+  if (m_systemCatalog == nullptr) return kErrNoSchemaLock;
+  LockHolder soleUser(&m_locks, kWorkspaceLockName, LockKind::kExclusiveSchema);
+  RETURN_IF_FAILED(soleUser.Acquire());
+  MarkerClaim marker(m_folder);
+  RETURN_IF_FAILED(marker.Claim());
+  RETURN_IF_FAILED(marker.MarkIncomplete());
   Close();
-  // The marker goes first. Either somebody has just opened it, and all stays, or nobody can now.
-  if (!File::Delete(m_folder / kMarkerFileName)) {
-    Open();
-    return E_FAIL;
+  for (DirectoryCursor cursor(m_folder); cursor.Next();) {
+    if (cursor.IsDots() || cursor.GetFileName() == kMarkerFileName) continue;
+    const std::u16string entry = cursor.GetFullPath();
+    cursor.IsDirectory() ? File::RemoveDirectoryTree(entry) : File::Delete(entry);
   }
-  return File::RemoveDirectoryTree(m_folder) ? S_OK : S_FALSE;
+  return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
+}
+
+HRESULT Catalog::DeleteIncompleteWorkspace(const Path& folder) {
+  MarkerClaim marker(folder);
+  RETURN_IF_FAILED(marker.Claim());
+  if (!marker.IsIncomplete()) return kErrFileExists;
+  marker.DeleteWorkspaceFiles();
+  return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
 }
 
 bool Catalog::GetWorkspaceGuid(GUID* guid) const {

@@ -17,6 +17,7 @@
 
 namespace tabrinx {
 
+class SystemCatalogWriter;
 struct SystemTableDescriptor;
 
 // What KVT_SystemCatalog says about a table.
@@ -48,15 +49,20 @@ class Catalog : public TableCatalog {
   // --- The workspace (catalog.cc) ----------------------------------------------------------------
 
   // Makes the folder, if need be, and a workspace in it, and leaves it open. kErrFileExists, with
-  // nothing touched, when there is one already. A failure removes what the call has made.
+  // nothing touched, when there is one already. A failure removes what the call has made; what a
+  // kill has left of a creation or deletion is replaced.
   HRESULT Create(Release release = kCurrentRelease);
-  // Holds the shared schema lock on the workspace until Close.
+  // Holds the shared schema lock on the workspace until Close. Waits for somebody who is
+  // creating or deleting it.
   virtual HRESULT Open();
   // Closes and destroys every table, whoever still uses it, and gives back every lock.
   HRESULT Close();
   // kErrSchemaLockConflict while anybody else has the workspace open. S_FALSE when the folder is no
   // workspace any more but some files remain. After a failure the catalogue is still open.
   HRESULT DeleteWorkspace();
+  // Removes what a kill has left of a creation or deletion, and fails on any other folder. S_FALSE
+  // when the folder stays because it has files that are not a workspace's.
+  static HRESULT DeleteIncompleteWorkspace(const Path& folder);
 
   std::u16string GetPath() const override { return m_folder.Text(); }
   int32_t GetVersion() const override { return m_version; }
@@ -126,7 +132,7 @@ class Catalog : public TableCatalog {
     uint32_t refCount = 0;
   };
 
-  HRESULT CreateWorkspaceFiles(File& marker, Release release);
+  HRESULT CreateWorkspaceFiles(Release release);
   HRESULT OpenWorkspaceFiles();
   HRESULT ChooseCounterMap();
 
@@ -148,7 +154,14 @@ class Catalog : public TableCatalog {
                            std::unique_ptr<Datafile>* table);
   HRESULT CreateListedTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
                             std::unique_ptr<Datafile>* table);
-  HRESULT DeleteFilesOfTable(std::u16string_view name, const TableEntry& entry);
+  bool MayHoldRows(int32_t tableId);
+  HRESULT DeleteCompanion(std::u16string_view name, const TableEntry& entry);
+  Path DeletedRowFilePath(int32_t tableId) const;
+  HRESULT SetRowFileAside(std::u16string_view name, int32_t tableId);
+  HRESULT FinishDeletion(SystemCatalogWriter& writer, int32_t tableId);
+  std::vector<int32_t> ListDeletedTables() const;
+  HRESULT BeginTableChange(SystemCatalogWriter& writer);
+  void SweepDeletedTables();
   HRESULT CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry);
 
   HRESULT CreateSystemTables(Release release);

@@ -5,6 +5,7 @@
 
 #include "catalog/systemnames.h"
 #include "platform/guarded.h"
+#include "system/resultcodes.h"
 
 namespace tabrinx {
 
@@ -33,12 +34,12 @@ int32_t SystemCatalogWriter::GetNextTableId() const {
   return std::min(m_table->GetMaxObjectID(), std::numeric_limits<int32_t>::max() - 1) + 1;
 }
 
-HRESULT SystemCatalogWriter::Insert(std::u16string_view name, DatafileFormat format) {
+HRESULT SystemCatalogWriter::Insert(int32_t tableId, std::u16string_view name,
+                                    DatafileFormat format) {
   const std::unique_ptr<FieldValues> row = m_table->CreateRowValues(/*fillDefaults=*/true);
   row->Change(kTableNameColumn).SetText(name);
   row->Change(kFileFormatColumn).SetInteger(static_cast<int32_t>(format));
-  int32_t tableId = 0;
-  return m_table->InsertRow(*row, &tableId);
+  return m_table->InsertRow(*row, &tableId, {.assignObjectId = false});
 }
 
 HRESULT SystemCatalogWriter::SetName(int32_t tableId, std::u16string_view name) {
@@ -61,7 +62,8 @@ HRESULT SystemCatalogWriter::Update(int32_t tableId, SystemCatalogColumn column,
 HRESULT SystemCatalogWriter::Delete(int32_t tableId) {
   QueryContext context(tableId);
   RETURN_IF_FAILED(m_table->CreateContext(context, {}));
-  return m_table->DeleteRow(context);
+  const HRESULT result = m_table->DeleteRow(context);
+  return result == kErrRowNotFound ? S_OK : result;
 }
 
 }  // namespace tabrinx

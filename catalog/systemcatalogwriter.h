@@ -22,11 +22,12 @@ class SystemCatalogWriter {
 
   HRESULT Begin();
 
-  // The id that the next Insert will give.
+  // Above all ids that are in use.
   int32_t GetNextTableId() const;
-  HRESULT Insert(std::u16string_view name, DatafileFormat format);
+  HRESULT Insert(int32_t tableId, std::u16string_view name, DatafileFormat format);
   HRESULT SetName(int32_t tableId, std::u16string_view name);
   HRESULT SetFormat(int32_t tableId, DatafileFormat format);
+  // Succeeds also when there is no such row.
   HRESULT Delete(int32_t tableId);
 
  private:

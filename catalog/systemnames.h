@@ -31,6 +31,11 @@ inline constexpr char16_t kItemRelationshipTypesTable[] = u"KVT_ItemRelationship
 inline constexpr char16_t kReplicaLogTable[] = u"KVT_ReplicaLog";
 inline constexpr char16_t kReleaseTable[] = u"KVT_Release";
 
+// Its rows are all that ties tables to their files, so only the Catalog may change them.
+inline bool IsListOfTables(std::u16string_view name) {
+  return EqualsNoCase(name, kSystemCatalogTable);
+}
+
 // The fields of these tables; systemtables.cc says which table has which.
 inline constexpr char16_t kIDField[] = u"ID";
 inline constexpr char16_t kNameField[] = u"Name";

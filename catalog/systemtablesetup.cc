@@ -17,7 +17,8 @@ namespace {
 HRESULT BuildSystemFieldSet(const SystemTableDescriptor& table, IFields** result) {
   const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
   for (const SystemFieldDescriptor& descriptor : table.fields) {
-    const InterfacePtr<Field> field = MakeField(descriptor.name, descriptor.type, descriptor.length);
+    const InterfacePtr<Field> field =
+        MakeField(descriptor.name, descriptor.type, descriptor.length);
     RETURN_IF_FAILED(field->put_IsNullable(ToVariantBool(descriptor.nullable)));
     if (descriptor.type == qarvFieldTypeGeometry) {
       RETURN_IF_FAILED(BuildDefaultShapeGeometryDef(field));
@@ -103,14 +104,14 @@ HRESULT Catalog::CreateSystemCatalog(IFields* fields, Datafile** table) {
   m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(created));
   SystemCatalogWriter writer(this, m_systemCatalog);
   RETURN_IF_FAILED(writer.Begin());
-  RETURN_IF_FAILED(writer.Insert(kSystemCatalogTable, DatafileFormat::kStandard));
+  RETURN_IF_FAILED(writer.Insert(kSystemCatalogId, kSystemCatalogTable, DatafileFormat::kStandard));
   return OpenDatafile(kSystemCatalogTable, OpenMode::kReadWrite, table);
 }
 
 HRESULT Catalog::RegisterVirtualTable(const SystemTableDescriptor& descriptor) {
   SystemCatalogWriter writer(this, m_systemCatalog);
   RETURN_IF_FAILED(writer.Begin());
-  return writer.Insert(descriptor.name, DatafileFormat::kVirtual);
+  return writer.Insert(writer.GetNextTableId(), descriptor.name, DatafileFormat::kVirtual);
 }
 
 HRESULT Catalog::WriteReleaseRow(Release release) {

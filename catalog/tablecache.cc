@@ -85,7 +85,9 @@ HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode,
   }
   RETURN_IF_FAILED(
       CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format, table));
-  return (*table)->Open(mode);
+  const HRESULT result = (*table)->Open(mode);
+  // Its deleter was killed before it came to the row.
+  return FAILED(result) && DeletedRowFilePath(entry.id).Exists() ? kErrTableNotFound : result;
 }
 
 HRESULT Catalog::MaterializeVirtualTable(std::u16string_view name) {

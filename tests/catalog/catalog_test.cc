@@ -118,6 +118,70 @@ TEST_F(CatalogTest, FailedCreationChangesNothing) {
   EXPECT_FALSE(fresh.Exists());
 }
 
+TEST_F(CatalogTest, OnlyAWorkspaceThatSaysItIsIncompleteIsClearedAway) {
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
+  m_catalog.Close();
+  Overwrite("photo.jpg", "mine");
+  for (const std::string& damaged : {std::string(), std::string(8, '\0')}) {
+    Overwrite("kvt", damaged);
+    EXPECT_EQ(m_catalog.Open(), kErrReleaseInvalid);
+    EXPECT_EQ(m_catalog.Create(), kErrFileExists);
+    EXPECT_EQ(Catalog::DeleteIncompleteWorkspace(m_path), kErrFileExists);
+    EXPECT_TRUE((m_path / u"a00000009.kvttable").Exists());
+  }
+
+  const std::string incomplete("\0\0\0\0VOID", 8);
+  Overwrite("kvt", incomplete);
+  EXPECT_EQ(m_catalog.Open(), kErrFileNotFound);
+  ASSERT_EQ(m_catalog.Create(), S_OK);
+  EXPECT_FALSE((m_path / u"a00000009.kvttable").Exists());
+  m_catalog.Close();
+  Overwrite("kvt", incomplete);
+  EXPECT_EQ(Catalog::DeleteIncompleteWorkspace(m_path), S_FALSE);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_path.Text()), {}), 1);
+  EXPECT_EQ(Contents("photo.jpg"), "mine");
+}
+
+TEST_F(CatalogTest, DeletionThatWasCutShortIsFinishedByWhoeverComesNext) {
+  const auto cutShort = [&](int32_t id) {
+    Path aside = m_catalog.TableFilePath(id, false);
+    aside.SetExtension(u"deleted");
+    ASSERT_TRUE(File::Move(m_catalog.TableFilePath(id, false), aside));
+  };
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
+  ASSERT_EQ(m_catalog.CreateTable(u"DELTA_Roads", NumberFields()), S_OK);
+  cutShort(9);
+  Datafile* table = nullptr;
+  EXPECT_EQ(m_catalog.OpenDatafile(u"Roads", kReadOnly, &table), kErrTableNotFound);
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
+  EXPECT_FALSE(DirectoryCursor(m_path, u"?00000009.*").Next());
+
+  cutShort(10);
+  ASSERT_EQ(m_other.Open(), S_OK);
+  EXPECT_EQ(IdOf(m_other, u"Roads"), 0);
+  EXPECT_FALSE(DirectoryCursor(m_path, u"a0000000a.*").Next());
+}
+
+TEST_F(CatalogTest, NewTableSparesTheRowsOfOneThatTheListHasLost) {
+  namespace fs = std::filesystem;
+  m_catalog.Close();
+  fs::copy(m_path.Text(), m_folder.Narrow("backup"));
+  ASSERT_EQ(m_catalog.Open(), S_OK);
+  Datafile* table = nullptr;
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields(), {}, &table), S_OK);
+  ASSERT_EQ(InsertNumber(table, 7), S_OK);
+  ASSERT_EQ(m_catalog.CreateTable(u"Empty", NumberFields()), S_OK);
+  m_catalog.Close();
+  const std::string rows = Contents("a00000009.kvttable");
+  fs::copy(m_folder.Narrow("backup"), m_path.Text(),
+           fs::copy_options::overwrite_existing | fs::copy_options::recursive);
+
+  ASSERT_EQ(m_catalog.Open(), S_OK);
+  ASSERT_EQ(m_catalog.CreateTable(u"Rivers", NumberFields()), S_OK);
+  EXPECT_EQ(IdOf(m_catalog, u"Rivers"), 10);
+  EXPECT_EQ(Contents("a00000009.kvttable"), rows);
+}
+
 TEST_F(CatalogTest, OpensOnlyKnownVersions) {
   m_catalog.Close();
   const std::pair<std::string, HRESULT> cases[] = {{{"\6\0\0\0", 4}, E_FAIL},

@@ -100,11 +100,14 @@ const char* Verify(const Path& path, const Ledger& ledger) {
   const auto isFoundOnce = [&](const FieldValues& row) {
     TableEntry entry;
     catalog.LookUpTable(row[1].value.Text(), &entry);
+    if (entry.format == DatafileFormat::kStandard &&
+        !catalog.TableFilePath(entry.id, false).Exists())
+      return E_FAIL;
     return names.emplace(row[1].value.Text()).second && entry.id == row[0].value.lVal ? S_OK
                                                                                       : E_FAIL;
   };
   const bool sound = SUCCEEDED(list.Begin()) && SUCCEEDED(list.ForEachRow(2, isFoundOnce));
-  return sound ? nullptr : "a table is listed twice, or is not found by its name";
+  return sound ? nullptr : "a table is listed twice, has no files, or is not found by its name";
 }
 
 const char* RunRound(Ledger& ledger, std::mt19937& random, int kills) {
