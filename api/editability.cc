@@ -73,6 +73,7 @@ HRESULT StandsAlone(const std::shared_ptr<Session>& session, const Row& item) {
 
 HRESULT TestEditability(const std::shared_ptr<Session>& session, TextView table, bool* isEditable) {
   if (table.empty()) return E_INVALIDARG;
+  if (IsListOfTables(table)) return StoreResult(isEditable, false);
   Row item;
   const HRESULT found =
       FirstRow(session,

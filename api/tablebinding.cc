@@ -2,10 +2,25 @@
 
 #include "api/editability.h"
 #include "catalog/extendedcatalog.h"
+#include "storage/namerules.h"
 #include "system/resultcodes.h"
 
 namespace tabrinx {
 namespace {
+
+// A select list may also call the field "Roads.Name".
+int32_t FindColumn(const FieldSet& columns, TextView field) {
+  if (const int32_t column = columns.Find(field); column >= 0) return column;
+  for (int32_t column = 0; column < columns.Count(); ++column) {
+    const TextView name = columns.At(column)->Name();
+    const size_t dot = name.rfind(u'.');
+    const bool isQualifiedField =
+        dot != name.npos && EqualsNoCase(name.substr(dot + 1), field) &&
+        SUCCEEDED(ValidateObjectName(name.substr(0, dot), NameKind::kTable));
+    if (isQualifiedField) return column;
+  }
+  return kNoPosition;
+}
 
 // For each field of the table, the slot of the row's column of that name. A row from a search has
 // the columns of its select list, in that order.
@@ -13,7 +28,7 @@ std::vector<int32_t> MapByName(const FieldSet& tableFields, const RowBuffer& row
   std::vector<int32_t> map;
   map.reserve(tableFields.Count());
   for (const Field* field : tableFields) {
-    const int32_t column = row.fields->Find(field->Name());
+    const int32_t column = FindColumn(*row.fields, field->Name());
     map.push_back(column >= 0 ? row.values->Map()[column] : FieldValues::kNoSlot);
   }
   return map;

@@ -75,7 +75,9 @@ HRESULT ValidateObjectName(std::u16string_view name, NameKind kind) {
                      name.size() <= (isField ? kMaxFieldNameLength : kMaxTableNameLength) &&
                      SqlParser::GetInvalidLeadingCharacters().find(name.front()) == name.npos &&
                      name.find_first_of(SqlParser::GetInvalidNameCharacters()) == name.npos &&
-                     std::ranges::none_of(name, SqlParser::IsSeparator);
+                     std::ranges::none_of(name, SqlParser::IsSeparator) &&
+                     // Half a surrogate pair would be stored as another character.
+                     FromUtf8(ToUtf8(name)) == name;
   return valid ? S_OK : isField ? kErrFieldNameInvalid : kErrTableNameInvalid;
 }
 

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "catalog/catalog.h"
+#include "catalog/systemnames.h"
 #include "sql/commands/sqlsubquerycommand.h"
 #include "sql/sqlparser.h"
 #include "sql/sqlwalk.h"
@@ -39,7 +40,8 @@ HRESULT TypeExpressions(const FieldSet& fields, SqlSelectStatement& statement) {
   if (FAILED(BindColumnsToFields(fields, *statement.columnRefs, &positions))) {
     return ReportError(kErrFieldNotFound);
   }
-  const bool isValid = !HoldsSubquery(*statement.selectList) && statement.Resolve() == SqlStatus::kOk;
+  const bool isValid =
+      !HoldsSubquery(*statement.selectList) && statement.Resolve() == SqlStatus::kOk;
   return isValid ? S_OK : ReportError(kErrInvalidSql);
 }
 
@@ -62,7 +64,8 @@ HRESULT ShowField(const FieldSet& source, const SqlNodeSelectSublist& item, int3
   if (position == kNoField) return ReportError(kErrFieldNotFound);
   const InterfacePtr<Field> field = CloneObject(source.At(position));
   if (field == nullptr) return E_OUTOFMEMORY;
-  RETURN_IF_FAILED(field->put_Name((item.alias.empty() ? named.GetQualifiedName() : item.alias).c_str()));
+  RETURN_IF_FAILED(
+      field->put_Name((item.alias.empty() ? named.GetQualifiedName() : item.alias).c_str()));
 
   int32_t& firstColumn = columns->fieldMap[position];
   if (firstColumn == FieldValues::kNoSlot) {
@@ -91,6 +94,7 @@ void DatafileReleaser::operator()(Datafile* table) const { catalog->ReleaseDataf
 
 HRESULT OpenDatafile(Catalog* catalog, std::u16string_view name, OpenMode mode,
                      DatafilePtr* table) {
+  if (mode == OpenMode::kReadWrite && IsListOfTables(name)) return kErrNoPermission;
   Datafile* opened = nullptr;
   RETURN_IF_FAILED(catalog->OpenDatafile(name, mode, &opened));
   *table = DatafilePtr(opened, {catalog});
@@ -132,7 +136,8 @@ HRESULT CatalogQuery::RunSubquery(SqlNode& node) {
 bool CatalogQuery::KnowsTable(std::u16string_view name) const {
   for (const CatalogQuery* query = this; query != nullptr; query = query->m_enclosing) {
     const SqlNodeTable* table = query->m_table;
-    if (table != nullptr && EqualsNoCase(table->alias.empty() ? table->tableName : table->alias, name)) {
+    if (table != nullptr &&
+        EqualsNoCase(table->alias.empty() ? table->tableName : table->alias, name)) {
       return true;
     }
   }

@@ -72,7 +72,7 @@ class CatalogQuery final : private SubqueryRunner {
 // Parses and resolves one statement; kErrInvalidSql, recorded with the text, when it cannot.
 HRESULT ParseStatement(std::u16string_view sql, std::unique_ptr<SqlStatement>* statement);
 
-// Catalog::OpenDatafile, with the reference in safe hands.
+// Catalog::OpenDatafile, with the reference in safe hands. The list of tables is for reading only.
 HRESULT OpenDatafile(Catalog* catalog, std::u16string_view name, OpenMode mode, DatafilePtr* table);
 
 }  // namespace tabrinx

@@ -1,6 +1,7 @@
 #include "sql/commands/sqlschemacommands.h"
 
 #include "catalog/catalog.h"
+#include "catalog/systemnames.h"
 #include "schema/indexset.h"
 #include "sql/commands/catalogquery.h"
 #include "sql/sqlstatements.h"
@@ -56,7 +57,12 @@ HRESULT SqlCreateTableCommand::Execute() {
       return ReportError(kErrValueTypeMismatch, field->Name());
     }
   }
-  return m_catalog->CreateTable(m_statement.table->tableName, fields);
+  // The catalogue would put a new delta companion in the place of the old one and its rows.
+  const std::u16string& name = m_statement.table->tableName;
+  if (TableEntry entry; IsDeltaTableName(name) && m_catalog->LookUpTable(name, &entry) == S_OK) {
+    return kErrTableExists;
+  }
+  return m_catalog->CreateTable(name, fields);
 }
 
 HRESULT SqlAlterTableCommand::Execute() { return ReportError(E_NOTIMPL, u"ALTER TABLE"); }

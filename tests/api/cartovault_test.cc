@@ -40,6 +40,59 @@ TEST_F(CartovaultTest, EverySpellingOfAFolderSharesOneCatalogue) {
   EXPECT_EQ(Select(L"SELECT ID FROM T"), (Lines{L"1", L"2", L"3"}));
 }
 
+TEST_F(CartovaultTest, AnyFolderThatTheSystemCanNameWillDo) {
+  const fs::path latin1 = m_folder.Narrow("caf\xE9");
+  fs::create_directory(latin1);
+  fs::create_directory_symlink(latin1, m_folder.Narrow("link"));
+  for (const char* name : {"a\\b.kvt", "end.kvt\\", "x*?\".kvt", "new/deep/er.kvt"}) {
+    const std::wstring path = PathOf(std::string("link/") + name);
+    ASSERT_EQ(CreateCartovault(path, m_vault), kOk) << name;
+    Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+    Run(L"CREATE INDEX ByA ON T (A)");
+    EXPECT_TRUE(fs::exists(latin1 / name / "kvt")) << name;
+    EXPECT_EQ(std::distance(fs::directory_iterator(latin1), {}), 1) << name;
+    EXPECT_EQ(DeleteCartovault(path), kOk);
+    EXPECT_FALSE(fs::exists(latin1 / name)) << name;
+  }
+  std::wstring endless = PathOf("");
+  while (endless.size() < 1'000'000) endless += L"/a";
+  EXPECT_EQ(CreateCartovault(endless, m_vault), kPathNotFound);
+}
+
+TEST_F(CartovaultTest, NoStatementPutsATableOutOfReach) {
+  Run(L"CREATE TABLE T (ID OBJECTID)");
+  Run(L"CREATE TABLE Delta_T (A INTEGER)");
+  Run(L"INSERT INTO Delta_T VALUES (7)");
+  EXPECT_EQ(Execute(m_vault, L"CREATE TABLE Delta_T (A INTEGER)"), kTableExists);
+  EXPECT_LT(Execute(m_vault, L"CREATE TABLE \"_KVT\" (A INTEGER)"), 0);
+  EXPECT_LT(
+      Execute(m_vault, std::wstring(L"CREATE TABLE \"x") + wchar_t{0xD800} + L"\" (A INTEGER)"), 0);
+  EXPECT_EQ(Execute(m_vault, L"DELETE FROM kvt_systemcatalog"), kNoPermission);
+  EXPECT_EQ(Execute(m_vault, L"UPDATE KVT_SystemCatalog SET FileFormat = 2"), kNoPermission);
+  Table list;
+  Row row;
+  ASSERT_EQ(m_vault.OpenTable(L"KVT_SystemCatalog", list), kOk);
+  ASSERT_EQ(list.CreateRowObject(row), kOk);
+  EXPECT_EQ(list.Insert(row), kNoPermission);
+  EXPECT_EQ(Select(L"SELECT Name FROM KVT_SystemCatalog WHERE ID > 8"), Lines{L"T"});
+  EXPECT_EQ(Select(L"SELECT A FROM Delta_T"), Lines{L"7"});
+}
+
+TEST_F(CartovaultTest, ARowWithQualifiedColumnsIsWrittenLikeAnyOther) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO T (A) VALUES (1)");
+  Table table;
+  EnumRows rows;
+  Row row;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  ASSERT_EQ(table.Search(L"T.*", L"", true, rows), kOk);
+  ASSERT_EQ(rows.Next(row), kOk);
+  ASSERT_EQ(row.SetInteger(1, 2), kOk);
+  EXPECT_EQ(table.Update(row), kOk);
+  EXPECT_EQ(table.Insert(row), kOk);
+  EXPECT_EQ(Select(L"SELECT A FROM T"), (Lines{L"2", L"2"}));
+}
+
 TEST_F(CartovaultTest, ObjectsOutliveWhatTheyCameFrom) {
   Run(L"CREATE TABLE T (ID OBJECTID, S VARCHAR(9), B VARBINARY)");
   Run(L"INSERT INTO T (S) VALUES ('kept')");
