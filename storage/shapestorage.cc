@@ -34,7 +34,7 @@ bool IsPlausibleShape(std::span<const uint8_t> shape, GeometryType type) {
                                       : ShapeParts::Of(shape, type).has_value();
 }
 
-// Reading a scale from a table header can lower it by its last bit.
+// Giving a scale to a spatial reference can lower it by its last bit.
 bool IsSameGridNumber(double a, double b) {
   constexpr double kTolerance = 4 * std::numeric_limits<double>::epsilon();
   return std::abs(a - b) <= kTolerance * std::abs(a);

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "system/bstr.h"
+#include "system/coordinatereference.h"
 #include "system/nanvalues.h"
 #include "system/resultcodes.h"
 
@@ -54,22 +55,37 @@ StoredPrecision GetPrecision(ISpatialReference* reference) {
   return p;
 }
 
-// A grid that is refused must be a failure: with another one, every coordinate would be misread.
+// Setting a scale can lower it by its last bit. The shapes were stored with the very number that
+// the header has, and the next header must have it again.
+HRESULT SetXYGrid(const StoredPrecision& p, ISpatialReference* reference) {
+  RETURN_IF_FAILED(reference->SetXYOriginAndScale(p.xOrigin, p.yOrigin, p.xyScale));
+  CoordinateReferenceRecord* block = nullptr;
+  RETURN_IF_FAILED(reference->GetPrecisionBlock(&block));
+  crs_set_xy(block, p.xOrigin, p.yOrigin, std::max(p.xyScale, 1.0));
+  return S_OK;
+}
+
+// An XY grid that is refused is a failure: no coordinate could be read. A Z or M grid that is
+// refused never held a value, and becomes unset; many tables store one and have no use for it.
 HRESULT SetPrecision(const StoredPrecision& p, ISpatialReference* reference) {
   if (const InterfacePtr<IControlPrecision2> control = reference) {
     control->SetIsHighPrecision(VARIANT_TRUE);
   }
   const InterfacePtr<ISpatialReferenceTolerance> tolerance = reference;
   if (p.flags & kHasXY) {
-    RETURN_IF_FAILED(reference->SetXYOriginAndScale(p.xOrigin, p.yOrigin, p.xyScale));
+    RETURN_IF_FAILED(SetXYGrid(p, reference));
     if (tolerance != nullptr) tolerance->SetXYTolerance(p.xyTolerance);
   }
   if (p.flags & kHasM) {
-    RETURN_IF_FAILED(reference->SetMOriginAndScale(p.mOrigin, p.mScale));
+    if (FAILED(reference->SetMOriginAndScale(p.mOrigin, p.mScale))) {
+      reference->SetMOriginAndScale(NaNDouble, NaNDouble);
+    }
     if (tolerance != nullptr) tolerance->SetMTolerance(p.mTolerance);
   }
   if (p.flags & kHasZ) {
-    RETURN_IF_FAILED(reference->SetZOriginAndScale(p.zOrigin, p.zScale));
+    if (FAILED(reference->SetZOriginAndScale(p.zOrigin, p.zScale))) {
+      reference->SetZOriginAndScale(NaNDouble, NaNDouble);
+    }
     if (tolerance != nullptr) tolerance->SetZTolerance(p.zTolerance);
   }
   return S_OK;

@@ -86,6 +86,41 @@ TEST(TableHeaderTest, AGeometryFieldHasItsDocumentedBytes) {
   EXPECT_EQ(Encoded(read), expected);
 }
 
+TEST(TableHeaderTest, TheStoredGridIsTakenToTheLastBitAndAnUnusableZGridIsDropped) {
+  Bytes stored = Encoded(DefinitionOf({MakeShapeField(GeometryType::kPoint)}));
+  constexpr size_t kGridNumbers = 104;
+  const auto put = [&](size_t position, double number) {
+    StoreLittleEndian<double>(&stored[kGridNumbers + position * sizeof number], number);
+  };
+  put(0, -400);
+  put(1, -400);
+  put(2, 1e9);  // SetXYOriginAndScale would lower it.
+  TableDefinition read;
+  ASSERT_EQ(Decode(stored, &read), S_OK);
+  EXPECT_EQ(Encoded(read), stored);
+
+  put(6, InfiniteDouble);  // the Z scale
+  ASSERT_EQ(Decode(stored, &read), S_OK);
+  EXPECT_EQ(read.schema.spatialReference->HasZPrecision(nullptr), S_FALSE);
+  put(2, InfiniteDouble);
+  EXPECT_TRUE(FAILED(Decode(stored, &read)));
+}
+
+TEST(TableHeaderTest, ARasterFieldHasItsDocumentedBytes) {
+  // clang-format off
+  const Bytes stored = {
+      4, 0, 0, 0,  0, 0x11, 0, 0,  1, 0,
+      1, 'R', 0,  0,  9,  0,  5,  1, 'd', 0,  0, 0, 0,  2,
+      0xDE, 0xAD, 0xBE, 0xEF};
+  // clang-format on
+  TableDefinition read;
+  ASSERT_EQ(Decode(stored, &read), S_OK);
+  EXPECT_TRUE(read.options.rasterOutOfLine);
+  EXPECT_EQ(read.schema.rasterKind, FunctionRaster);
+  EXPECT_EQ(read.schema.fields->At(0)->GetRasterDef()->Description(), u"d");
+  EXPECT_EQ(Encoded(read), stored);
+}
+
 TEST(TableHeaderTest, AGeographicSystemTakesItsLongitudeRangeFromTheExtent) {
   InterfacePtr<ISpatialReference> given;
   ASSERT_EQ(CreateSpatialReference(u"GEOGCS[\"Own\",DATUM[\"D\",SPHEROID[\"S\",6378137,298.25]],"
