@@ -5,10 +5,9 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
-#include <set>
 
-#include "platform/unicode.h"
 #include "sql/sqlmatch.h"
+#include "sql/sqlselectlabels.h"
 #include "sql/sqlstatements.h"
 #include "sql/sqlwalk.h"
 
@@ -113,21 +112,10 @@ bool HasInnerAggregate(SqlNodePtr& root) {
   return found;
 }
 
-// What an ORDER BY item is matched by; empty for an expression that cannot be one.
-std::u16string SortLabel(const SqlNode& expression) {
-  if (const auto* column = expression.As<SqlNodeColumn>()) return column->columnName;
-  return expression.As<SqlNodeFunction>() ? expression.GetSql() : u"";
-}
-
 bool SortsBySelectedItems(const SqlNodeOrderby& orderBy, const SqlNodeSelectList& selectList) {
-  const auto isBefore = [](TextView a, TextView b) { return CompareNoCase(a, b) < 0; };
-  std::set<std::u16string, decltype(isBefore)> labels;
-  for (const auto& item : selectList.sublists) {
-    labels.insert(item->alias.empty() ? SortLabel(*item->expression) : item->alias);
-  }
-  labels.erase(u"");
+  const SqlSelectLabels labels(selectList, SqlSelectLabels::Aliases::kReplaceLabels);
   return std::ranges::all_of(orderBy.sortSpecifications, [&labels](const auto& key) {
-    return labels.contains(SortLabel(*key->expression));
+    return labels.Find(SqlLabelOf(*key->expression)).has_value();
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sql/sqlselectlabels.h"
 #include "sql/sqlwalk.h"
 #include "storage/queryinput.h"
 #include "system/errormanager.h"
@@ -9,7 +10,7 @@
 namespace tabrinx {
 namespace {
 
-constexpr int32_t kNoItem = -1;
+using Aliases = SqlSelectLabels::Aliases;
 
 HRESULT Refuse(const SqlNode& node) {
   const std::u16string sql = node.GetSql();
@@ -21,21 +22,6 @@ HRESULT FindField(const FieldSet& fields, const SqlNode& node, int32_t* field) {
   if (column == nullptr || column->IsSelectAll()) return Refuse(node);
   *field = FindColumnField(fields, *column);
   return *field != kNoField ? S_OK : ReportError(kErrFieldNotFound, column->columnName);
-}
-
-// How HAVING and ORDER BY refer to a select item that has no alias.
-std::u16string LabelOf(const SqlNode& expression) {
-  const auto* column = expression.As<SqlNodeColumn>();
-  return column != nullptr ? column->columnName : expression.GetSql();
-}
-
-int32_t FindSelectItem(const SqlNodeSelectList& list, TextView label, bool heedAliases) {
-  for (int32_t position = 0; position < std::ssize(list.sublists); ++position) {
-    const SqlNodeSelectSublist& item = *list.sublists[position];
-    const bool isRenamed = heedAliases && !item.alias.empty();
-    if (EqualsNoCase(isRenamed ? item.alias : LabelOf(*item.expression), label)) return position;
-  }
-  return kNoItem;
 }
 
 HRESULT AddGroupField(const FieldSet& fields, const SqlNode& item, GroupingPlan& plan) {
@@ -79,35 +65,38 @@ HRESULT PrepareHaving(const FieldSet& fields, SqlSelectStatement& statement, Gro
   SqlWalk(having.condition, [](SqlNodePtr& node) {
     const auto* call = node->As<SqlNodeFunction>();
     if (call == nullptr || !call->IsAggregate()) return true;
-    node = std::make_unique<SqlNodeColumn>(LabelOf(*call));
+    node = std::make_unique<SqlNodeColumn>(SqlLabelOf(*call));
     return false;
   });
   if (having.Resolve() != SqlStatus::kOk) return ReportError(kErrInvalidSql);
 
   SqlColumnRefs& references = *having.columnRefs;
+  const SqlSelectLabels labels(*statement.selectList, Aliases::kIgnored);
   for (const auto& reference : references.columns) {
-    const int32_t column =
-        FindSelectItem(*statement.selectList, reference->columnName, /*heedAliases=*/false);
-    if (column == kNoItem) return ReportError(kErrInvalidSql, TrimSpace(reference->columnName));
-    references.SetColumnType(plan.havingColumns.size(), ComparedType(fields, plan, column));
-    plan.havingColumns.push_back(column);
+    const std::optional<int32_t> column = labels.Find(reference->columnName);
+    if (!column) return ReportError(kErrInvalidSql, TrimSpace(reference->columnName));
+    references.SetColumnType(plan.havingColumns.size(), ComparedType(fields, plan, *column));
+    plan.havingColumns.push_back(*column);
   }
   references.MarkBound();
   plan.having = &having;
   return having.Resolve() == SqlStatus::kOk ? S_OK : ReportError(kErrInvalidSql);
 }
 
-HRESULT AddSortKey(const SqlNodeSelectList& list, const SqlNodeSortSpecification& item,
-                   GroupingPlan& plan) {
-  const SqlNode& expression = *item.expression;
-  const std::optional<SortOrder> order = SortOrder::Of(item);
-  if (!order || !(expression.As<SqlNodeColumn>() || expression.As<SqlNodeFunction>())) {
-    return Refuse(item);
+HRESULT AddSortKeys(const SqlSelectStatement& statement, GroupingPlan& plan) {
+  const SqlSelectLabels byAlias(*statement.selectList, Aliases::kReplaceLabels);
+  const SqlSelectLabels byExpression(*statement.selectList, Aliases::kIgnored);
+  for (const auto& item : statement.orderBy->sortSpecifications) {
+    const std::optional<SortOrder> order = SortOrder::Of(*item);
+    const std::u16string label = SqlLabelOf(*item->expression);
+    if (!order || label.empty()) return Refuse(*item);
+    // "t.a" is a column of the table, also when some item has the alias "a".
+    const auto* named = item->expression->As<SqlNodeColumn>();
+    const bool isQualified = named != nullptr && !named->qualifier.empty();
+    const std::optional<int32_t> column = (isQualified ? byExpression : byAlias).Find(label);
+    if (!column) return ReportError(kErrFieldNotFound, TrimSpace(label));
+    plan.sortKeys.push_back({*column, *order});
   }
-  const std::u16string label = LabelOf(expression);
-  const int32_t column = FindSelectItem(list, label, /*heedAliases=*/true);
-  if (column == kNoItem) return ReportError(kErrFieldNotFound, TrimSpace(label));
-  plan.sortKeys.push_back({column, *order});
   return S_OK;
 }
 
@@ -124,11 +113,7 @@ HRESULT GroupingPlan::Make(const FieldSet& fields, SqlSelectStatement& statement
     RETURN_IF_FAILED(AddOutputColumn(fields, *item, *plan));
   }
   if (statement.having) RETURN_IF_FAILED(PrepareHaving(fields, statement, *plan));
-  if (statement.orderBy) {
-    for (const auto& item : statement.orderBy->sortSpecifications) {
-      RETURN_IF_FAILED(AddSortKey(*statement.selectList, *item, *plan));
-    }
-  }
+  if (statement.orderBy) RETURN_IF_FAILED(AddSortKeys(statement, *plan));
   plan->isDistinct = statement.isDistinct;
   return S_OK;
 }

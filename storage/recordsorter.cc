@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "sql/sqlselectlabels.h"
 #include "sql/sqlstatements.h"
 #include "storage/queryinput.h"
 #include "storage/rowcursor.h"
@@ -48,23 +49,14 @@ void ReadCarriedValue(ByteReader& in, Variant& value) {
   type == VT_BSTR ? LoadText(bytes, /*utf8=*/false, value) : LoadNumber(bytes.data(), type, value);
 }
 
-// An ORDER BY item may name a selected column by its alias.
-const SqlNodeColumn& ResolveAlias(const SqlNodeColumn& named, const SqlNodeSelectList& list) {
-  const std::u16string name = named.GetQualifiedName();
-  for (const auto& item : list.sublists) {
-    const auto* column = item->expression->As<SqlNodeColumn>();
-    if (column != nullptr &&
-        EqualsNoCase(item->alias.empty() ? column->columnName : item->alias, name)) {
-      return *column;
-    }
-  }
-  return named;
-}
-
-bool IsAliasOfExpression(const SqlNodeColumn& named, const SqlNodeSelectList& list) {
-  return std::ranges::any_of(list.sublists, [&](const auto& item) {
-    return item->IsExpression() && EqualsNoCase(item->alias, named.GetQualifiedName());
-  });
+// An unqualified name in ORDER BY is first of all that of a select item. kNoField when that item
+// is computed: a field that happens to have its name is not what was asked for.
+int32_t FindSortField(const FieldSet& fields, const SqlNodeSelectList& list,
+                      const SqlSelectLabels& labels, const SqlNodeColumn& named) {
+  const std::optional<int32_t> item = labels.Find(named.columnName);
+  if (!item || !named.qualifier.empty()) return FindColumnField(fields, named);
+  const auto* column = list.sublists[*item]->expression->As<SqlNodeColumn>();
+  return column != nullptr ? FindColumnField(fields, *column) : kNoField;
 }
 
 bool CanBeOrdered(const Field& field) {
@@ -96,15 +88,13 @@ HRESULT RecordSorter::Prepare(Datafile& table, QueryContext& context, FieldMap f
 
 HRESULT RecordSorter::BuildSortKeys(const FieldSet& fields, const SqlSelectStatement& statement) {
   const SqlNodeSelectList& list = *statement.selectList;
+  const SqlSelectLabels labels(list, SqlSelectLabels::Aliases::kReplaceLabels);
   for (const auto& item : statement.orderBy->sortSpecifications) {
     const auto* column = item->expression->As<SqlNodeColumn>();
     std::optional<SortOrder> order = SortOrder::Of(*item);
     if (column == nullptr || !order) return ReportError(kErrInvalidSql);
 
-    // A field that happens to have the name of a computed column is not what was asked for.
-    const int32_t field = IsAliasOfExpression(*column, list)
-                              ? kNoField
-                              : FindColumnField(fields, ResolveAlias(*column, list));
+    const int32_t field = FindSortField(fields, list, labels, *column);
     if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);
     if (!CanBeOrdered(*fields.At(field))) return ReportError(kErrInvalidSql, column->columnName);
 
@@ -128,6 +118,12 @@ HRESULT RecordSorter::FindDistinctFields(const FieldSet& fields,
     const int32_t field = column != nullptr ? FindColumnField(fields, *column) : kNoField;
     if (field == kNoField) return ReportError(kErrFieldNotFound);
     m_distinctFields.push_back(field);
+  }
+  // A key that is not selected would keep equal rows apart.
+  for (const Key& key : m_keys) {
+    if (std::ranges::find(m_distinctFields, key.field) == m_distinctFields.end()) {
+      return ReportError(kErrInvalidSql, fields.At(key.field)->Name());
+    }
   }
   return S_OK;
 }

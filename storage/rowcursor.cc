@@ -4,6 +4,7 @@
 #include <typeinfo>
 
 #include "sql/sqlstatements.h"
+#include "system/errormanager.h"
 
 namespace tabrinx {
 
@@ -147,7 +148,8 @@ HRESULT RowCursor::EvaluateSelectExpressions(FieldValues& values) {
   }
   for (const auto& [slot, item] : m_context->m_expressions) {
     if (slot >= values.Count()) return E_INVALIDARG;
-    if (!item->Evaluate(columns) || !item->GetValue(&values[slot].value)) return E_FAIL;
+    if (!item->Evaluate(columns)) return ReportError(E_FAIL, u"Cannot compute" + item->GetSql());
+    if (!item->GetValue(&values[slot].value)) return E_OUTOFMEMORY;
   }
   return S_OK;
 }

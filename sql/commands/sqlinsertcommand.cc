@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "catalog/catalog.h"
+#include "platform/oledate.h"
 #include "sql/commands/sqlselectcommand.h"
 #include "sql/sqlstatements.h"
 #include "storage/queryinput.h"
@@ -24,7 +25,9 @@ HRESULT ConvertToFieldValue(const Field& field, const Variant& given, Variant* v
   const bool isNumberField = type == VT_I2 || type == VT_I4 || type == VT_R4 || type == VT_R8;
   const bool suits =
       isNumberField ? VariantIsNumeric(given) : IsScalarField(field) && given.vt == type;
-  if (suits && SUCCEEDED(VariantChangeType(value, &given, 0, type))) return S_OK;
+  // Arithmetic and a minus sign make dates that nobody could read back.
+  const bool isInRange = given.vt != VT_DATE || IsValidDate(given.date);
+  if (suits && isInRange && SUCCEEDED(VariantChangeType(value, &given, 0, type))) return S_OK;
   return ReportError(kErrValueTypeMismatch, field.Name());
 }
 

@@ -67,6 +67,10 @@ bool SqlSubqueryCommand::IsCorrelated() const {
   if (m_subquery.groupBy) {
     for (SqlNodePtr& item : m_subquery.groupBy->expressions) SqlWalk(item, examine);
   }
+  if (m_subquery.orderBy) {
+    for (const auto& key : m_subquery.orderBy->sortSpecifications)
+      SqlWalk(key->expression, examine);
+  }
   return isCorrelated;
 }
 

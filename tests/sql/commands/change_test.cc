@@ -33,6 +33,8 @@ TEST_F(ChangeTest, InsertConvertsLiterals) {
       {"SELECT one, CHAR_LENGTH(own), EXTRACT(DAY FROM d) FROM g",
        "{ABCDEF01-0000-0000-0000-00000000000F}|38|2"},
       {"INSERT INTO g (d) VALUES (5)", kMismatch},
+      {"INSERT INTO g (d) SELECT d + 1e9 FROM g", kMismatch},
+      {"UPDATE g SET d = -DATE '9999-01-01'", kMismatch},
   });
 }
 

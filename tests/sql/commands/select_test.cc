@@ -124,6 +124,21 @@ TEST_F(SelectTest, Sorts) {
   });
 }
 
+TEST_F(SelectTest, AQualifiedSortKeyIsNoAlias) {
+  ExpectAnswers({
+      {"SELECT x AS a FROM t ORDER BY t.a", "NULL;0.5;-1.5;0.5;4"},
+      {"SELECT x AS a, a AS x FROM t WHERE id < 3 OR id = 5 GROUP BY a, x ORDER BY t.a",
+       "0.5|-3;-1.5|1;0.5|2"},
+      {"SELECT x AS a FROM t GROUP BY a, x ORDER BY t.a", kNoSuchField},
+      {"SELECT DISTINCT x AS a FROM t ORDER BY t.a", kInvalid},
+  });
+}
+
+TEST_F(SelectTest, NamesTheItemThatCannotBeComputed) {
+  EXPECT_THAT(Query("SELECT k, CAST(s AS INTEGER) FROM u"), HasSubstr(Failure(E_FAIL)));
+  EXPECT_THAT(LastError(), HasSubstr("CAST( s AS INTEGER)"));
+}
+
 TEST_F(SelectTest, OrdersNaNAboveEveryNumber) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   Given({"CREATE TABLE n (id OBJECTID, x DOUBLE PRECISION)"});
@@ -361,6 +376,7 @@ TEST_F(SelectTest, RefusesCorrelatedSubqueries) {
       {"DELETE FROM t WHERE NOT EXISTS (SELECT * FROM u WHERE u.s = t.s)", kInvalid},
       {"DELETE FROM t WHERE NOT EXISTS (SELECT * FROM t other WHERE other.a > t.a)", kInvalid},
       {"DELETE FROM t WHERE s NOT IN (SELECT t.s FROM u)", kInvalid},
+      {"DELETE FROM t WHERE s = (SELECT s FROM u ORDER BY t.s)", kInvalid},
       {"DELETE FROM t WHERE NOT EXISTS (SELECT * FROM u WHERE k = a)", kNoSuchField},
       {"SELECT COUNT(*) FROM t", "5"},
   });
