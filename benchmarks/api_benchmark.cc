@@ -15,6 +15,10 @@ using namespace TabrinxAPI;
 
 constexpr int kRows = 1'000'000;
 constexpr int kGroups = 100'000;
+constexpr int kSingleWrites = 10'000;
+constexpr char kCreateIndex[] = "CREATE INDEX ByCode ON T (Code)";
+
+enum class Change { kUpdate, kDelete };
 
 void Require(bool succeeded) {
   if (!succeeded) std::abort();
@@ -52,6 +56,20 @@ class TabrinxStore {
       Require(m_table.Insert(row) == kOk);
     }
     if (asOne) m_table.FreeWriteLock();
+  }
+
+  void CloseTable() { Require(m_vault.CloseTable(m_table) == kOk); }
+
+  // Changes each row while a cursor stands on it.
+  void ChangeEachRow(Change change) {
+    m_table.SetWriteLock();
+    EnumRows rows;
+    Require(m_table.Search(L"*", L"", true, rows) == kOk);
+    for (Row row; rows.Next(row) == kOk;) {
+      row.SetDouble(3, -1);
+      Require((change == Change::kUpdate ? m_table.Update(row) : m_table.Delete(row)) == kOk);
+    }
+    m_table.FreeWriteLock();
   }
 
   // Reads every value and returns the number of rows.
@@ -108,6 +126,23 @@ class SqliteStore {
     if (asOne) Run("COMMIT");
   }
 
+  void CloseTable() {}
+
+  void ChangeEachRow(Change change) {
+    Run("BEGIN");
+    sqlite3_stmt* rows = Prepare("SELECT * FROM T");
+    sqlite3_stmt* write = Prepare(change == Change::kUpdate ? "UPDATE T SET Size = -1 WHERE ID = ?"
+                                                            : "DELETE FROM T WHERE ID = ?");
+    while (sqlite3_step(rows) == SQLITE_ROW) {
+      sqlite3_bind_int(write, 1, sqlite3_column_int(rows, 0));
+      Require(sqlite3_step(write) == SQLITE_DONE);
+      sqlite3_reset(write);
+    }
+    sqlite3_finalize(write);
+    sqlite3_finalize(rows);
+    Run("COMMIT");
+  }
+
   int Run(const std::string& sql) {
     sqlite3_stmt* query = Prepare(sql);
     const int columns = sqlite3_column_count(query);
@@ -137,18 +172,19 @@ class SqliteStore {
   std::string m_text;
 };
 
+// Times `work` on a new store, which `prepare` has had first.
 template <class Store>
-void Insert(benchmark::State& state, int count, bool asOne) {
+void Write(benchmark::State& state, auto prepare, auto work) {
   for (auto _ : state) {
     state.PauseTiming();
     auto store = std::make_unique<Store>();
+    prepare(*store);
     state.ResumeTiming();
-    store->Insert(count, asOne);
+    work(*store);
     state.PauseTiming();
     store.reset();
     state.ResumeTiming();
   }
-  state.SetItemsProcessed(state.iterations() * count);
 }
 
 template <class Store>
@@ -156,7 +192,7 @@ Store& FilledStore() {
   static const std::unique_ptr<Store> filled = [] {
     auto store = std::make_unique<Store>();
     store->Insert(kRows, true);
-    store->Run("CREATE INDEX ByCode ON T (Code)");
+    store->Run(kCreateIndex);
     return store;
   }();
   return *filled;
@@ -181,13 +217,41 @@ void CompareQuery(const char* job, const char* sql, int rows) {
   Compare(job, Query<TabrinxStore>, Query<SqliteStore>, sql, rows);
 }
 
+void CompareWrite(const char* job, auto prepare, auto work) {
+  Compare(job, Write<TabrinxStore>, Write<SqliteStore>, prepare, work);
+}
+
+void RegisterWrites() {
+  const auto nothing = [](auto&) {};
+  const auto createIndex = [](auto& store) { store.Run(kCreateIndex); };
+  const auto closeTable = [](auto& store) { store.CloseTable(); };
+  const auto fill = [](auto& store) { store.Insert(kRows, true); };
+  const auto insertSingly = [](auto& store) { store.Insert(kSingleWrites, false); };
+  const auto insertBySql = [](auto& store) {
+    for (int i = 0; i < kSingleWrites; ++i) {
+      store.Run("INSERT INTO T (Code, Name) VALUES (" + std::to_string(CodeOf(i)) + ", 'name')");
+    }
+  };
+  CompareWrite("InsertUnderOneLock", nothing, fill);
+  CompareWrite("InsertUnderOneLockIndexed", createIndex, fill);
+  CompareWrite("InsertSingly", nothing, insertSingly);
+  CompareWrite("InsertSinglyIndexed", createIndex, insertSingly);
+  CompareWrite("InsertBySql", nothing, insertBySql);
+  CompareWrite("InsertBySqlTableClosed", closeTable, insertBySql);
+  CompareWrite("UpdateEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kUpdate); });
+  CompareWrite("DeleteEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kDelete); });
+  CompareWrite("CreateIndex", fill, createIndex);
+}
+
 const bool kRegistered = [] {
-  Compare("InsertUnderOneLock", Insert<TabrinxStore>, Insert<SqliteStore>, kRows, true);
-  Compare("InsertSingly", Insert<TabrinxStore>, Insert<SqliteStore>, 10'000, false);
+  RegisterWrites();
   CompareQuery("SelectAll", "SELECT * FROM T", kRows);
   CompareQuery("WhereUnindexed", "SELECT * FROM T WHERE Kind = 4711", kRows / kGroups);
   CompareQuery("WhereIndexedOne", "SELECT * FROM T WHERE Code = 4711", 1);
   CompareQuery("WhereIndexedRange", "SELECT * FROM T WHERE Code BETWEEN 5000 AND 5999", 1000);
+  CompareQuery("WhereIndexedTwoBounds", "SELECT * FROM T WHERE Code >= 5000 AND Code < 6000", 1000);
+  CompareQuery("WhereWideAndNarrow", "SELECT * FROM T WHERE ID > 10 AND Code = 4711", 1);
+  CompareQuery("WhereIndexedMost", "SELECT * FROM T WHERE Code >= 1000", kRows - 1000);
   CompareQuery("OrderByText", "SELECT * FROM T ORDER BY Name", kRows);
   CompareQuery("GroupBy", "SELECT Kind, COUNT(*), SUM(Size) FROM T GROUP BY Kind", kGroups);
   CompareQuery("Count", "SELECT COUNT(*) FROM T", 1);

@@ -14,7 +14,8 @@ bool IsNullVariant(const VARIANT& variant) {
   return variant.vt == VT_EMPTY || variant.vt == VT_NULL;
 }
 
-std::optional<double> NumberOf(const VARIANT& variant) {
+// Inline, because returning the optional through memory costs a tenth of a scan.
+inline std::optional<double> NumberOf(const VARIANT& variant) {
   switch (variant.vt) {
     case VT_I2:
       return variant.iVal;

@@ -177,7 +177,7 @@ HRESULT GridIndexNG::SearchEnvelope(const WKSEnvelope& envelope, IFIDSet** objec
   if (keyCount == 0) return S_OK;
 
   const auto found = MakeObject<FIDSet>();
-  const MTReceiver receiver = ReceiverFor(found);
+  const MTReceiver receiver = [&](uint32_t id) { return AddObjectId(id, found); };
   for (int level = 0; m_grid.HasLevel(level); ++level) {
     RETURN_IF_FAILED(Read(SearchCells(m_grid.GetCellRange(envelope, level), receiver)));
   }

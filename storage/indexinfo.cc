@@ -6,10 +6,25 @@
 
 namespace tabrinx {
 
-HRESULT IndexAnswer::Narrow(const InterfacePtr<FIDSet>& objectIds) {
-  InterfacePtr<IFIDSet> narrowed = objectIds;
-  if (m_objectIds != nullptr) RETURN_IF_FAILED(objectIds->Intersect(m_objectIds, &narrowed));
+HRESULT IndexAnswer::Narrow(std::span<SqlSubClause* const> clauses, const Search& search) {
+  // Reading a row takes about as long as walking past this many keys.
+  constexpr int64_t kKeysPerRow = 128;
+
+  const auto found = MakeObject<FIDSet>();
+  int64_t count = 0;
+  const HRESULT result =
+      search([&](uint32_t id) { return ++count > m_limit ? kEnoughKeys : AddObjectId(id, found); });
+  RETURN_IF_FAILED(result);
+  if (count > m_limit) {
+    m_hasGivenUp = true;
+    return S_OK;
+  }
+
+  InterfacePtr<IFIDSet> narrowed = found;
+  if (m_objectIds != nullptr) RETURN_IF_FAILED(found->Intersect(m_objectIds, &narrowed));
   m_objectIds = std::move(narrowed);
+  m_limit = FIDSet::From(m_objectIds)->Count() * kKeysPerRow;
+  if (result == S_OK) m_satisfied.insert(m_satisfied.end(), clauses.begin(), clauses.end());
   return S_OK;
 }
 
@@ -19,18 +34,9 @@ HRESULT IndexAnswer::HandOut(IFIDSet** objectIds) {
   return S_OK;
 }
 
-std::vector<SqlSubClause*> SubClausesOn(SqlNodeWhere& where, TextView column, bool lowerCase) {
-  std::vector<SqlSubClause*> found;
-  SqlSubClauseEnumerator& subClauses = where.GetSubClauseEnumerator();
-  subClauses.Reset();
-  while (SqlSubClause* clause = subClauses.Next()) {
-    if (!EqualsNoCase(clause->GetColumnName(), column) || !clause->IsIndexable()) continue;
-    if (clause->HasFunction() ? lowerCase && clause->GetFunctionId() == SqlFunctionId::kLower
-                              : !lowerCase) {
-      found.push_back(clause);
-    }
-  }
-  return found;
+HRESULT AddObjectId(uint32_t id, FIDSet* objectIds) {
+  const bool isObjectId = id >= 1 && id <= std::numeric_limits<int32_t>::max();
+  return isObjectId ? objectIds->Add(static_cast<int32_t>(id)) : E_UNEXPECTED;
 }
 
 HRESULT TreeIndexInfo::Close() {
@@ -55,13 +61,6 @@ HRESULT TreeIndexInfo::Changed(HRESULT result) {
   if (SUCCEEDED(result) || m_index.IsLoading()) return result;
   m_index.Abandon();
   return kErrIndexNotFound;
-}
-
-MTReceiver TreeIndexInfo::ReceiverFor(FIDSet* objectIds) {
-  return [objectIds](uint32_t id) {
-    const bool isObjectId = id >= 1 && id <= std::numeric_limits<int32_t>::max();
-    return isObjectId ? objectIds->Add(static_cast<int32_t>(id)) : E_UNEXPECTED;
-  };
 }
 
 }  // namespace tabrinx

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "schema/fidset.h"
+#include "storage/indexcondition.h"
 #include "storage/indexedtable.h"
 #include "storage/mtindex.h"
 
@@ -14,22 +16,31 @@ namespace tabrinx {
 // What the indexes have found out about one WHERE condition so far.
 class IndexAnswer {
  public:
-  // Keeps only the rows that are also in `objectIds`.
-  HRESULT Narrow(const InterfacePtr<FIDSet>& objectIds);
-  // Notes that all the rows left satisfy `clause`.
-  void AddSatisfied(SqlSubClause* clause) { m_satisfied.push_back(clause); }
+  // Gives rows to the receiver. S_OK says that they are exactly those asked for, S_FALSE that
+  // there may be others among them.
+  using Search = std::function<HRESULT(const MTReceiver&)>;
+
+  // A search that finds more than `limit` rows is given up, and its sub-clauses are left to the row
+  // filter. Once there are candidates, the limit is what testing them would cost.
+  explicit IndexAnswer(int64_t limit) : m_limit(limit) {}
+
+  // Keeps only the rows that `search` finds for `clauses`.
+  HRESULT Narrow(std::span<SqlSubClause* const> clauses, const Search& search);
+  // Whether there were searches, and all of them were given up.
+  bool NeedsHigherLimit() const { return m_hasGivenUp && m_objectIds == nullptr; }
   // Gives the rows, or null when nothing narrowed them, and marks the satisfied sub-clauses. Until
   // then the condition is untouched, so an answer can be dropped at any point.
   HRESULT HandOut(IFIDSet** objectIds);
 
  private:
+  int64_t m_limit;
+  bool m_hasGivenUp = false;
   InterfacePtr<IFIDSet> m_objectIds;
   std::vector<SqlSubClause*> m_satisfied;
 };
 
-// The indexable sub-clauses of `where` on the column itself or, with `lowerCase`, on LOWER of it.
-std::vector<SqlSubClause*> SubClausesOn(SqlNodeWhere& where, TextView column,
-                                        bool lowerCase = false);
+// Adds an id that an index has delivered; E_UNEXPECTED for a number that is none.
+HRESULT AddObjectId(uint32_t id, FIDSet* objectIds);
 
 // The descriptor of an index, or of one key field of it: what the IndexManager, which owns it, does
 // the work through. It is bound to field positions for life. Any operation may answer
@@ -109,7 +120,6 @@ class TreeIndexInfo : public IndexInfo {
   // The descriptor's answer for what the tree answered to a reading or a changing operation.
   static HRESULT Read(HRESULT result);
   HRESULT Changed(HRESULT result);
-  static MTReceiver ReceiverFor(FIDSet* objectIds);
 
   MTIndexNG m_index;
 };

@@ -18,6 +18,7 @@ struct IFIDSet;
 struct IIndex;
 struct IIndexes;
 class Index;
+class IndexAnswer;
 class IndexInfo;
 class SqlNodeWhere;
 struct TableIndex;
@@ -155,6 +156,7 @@ class IndexManager {
   // Calls `ask`, and once more after a build if the index is lost and may be built.
   template <class Ask>
   HRESULT AskIndex(IndexInfo* descriptor, Ask ask, HRESULT* buildResult = nullptr);
+  HRESULT AskAllIndexes(SqlNodeWhere& where, IndexAnswer* answer);
   HRESULT GetEndValue(std::u16string_view keyText, bool highest, VARIANT* value);
 
   // Changes of the fields (indexschema.cc).

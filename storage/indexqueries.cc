@@ -1,5 +1,7 @@
 // What the indexes of a table can tell a query. A lost index that may not be built tells nothing.
 
+#include <limits>
+
 #include "storage/indexfactory.h"
 #include "storage/indexmanager.h"
 #include "system/resultcodes.h"
@@ -15,15 +17,26 @@ HRESULT IndexManager::AskIndex(IndexInfo* descriptor, Ask ask, HRESULT* buildRes
   return SUCCEEDED(built) ? ask() : built;
 }
 
-HRESULT IndexManager::SearchAttributeIndexes(SqlNodeWhere* where, IFIDSet** objectIds) {
-  RETURN_IF_FAILED(StoreResult(objectIds, nullptr));
-  if (where == nullptr) return S_OK;
-  IndexAnswer answer;
+HRESULT IndexManager::AskAllIndexes(SqlNodeWhere& where, IndexAnswer* answer) {
   for (IndexInfo* descriptor : m_descriptors) {
     HRESULT buildResult = S_OK;
     AskIndex(
-        descriptor, [&] { return descriptor->Search(*where, &answer); }, &buildResult);
+        descriptor, [&] { return descriptor->Search(where, answer); }, &buildResult);
     RETURN_IF_FAILED(buildResult);
+  }
+  return S_OK;
+}
+
+HRESULT IndexManager::SearchAttributeIndexes(SqlNodeWhere* where, IFIDSet** objectIds) {
+  RETURN_IF_FAILED(StoreResult(objectIds, nullptr));
+  if (where == nullptr) return S_OK;
+  // A first round with a low limit, so that a narrow search spares the wide ones in any order.
+  constexpr int64_t kFewRows = 1024;
+  IndexAnswer answer(kFewRows);
+  RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
+  if (answer.NeedsHigherLimit()) {
+    answer = IndexAnswer(std::numeric_limits<int64_t>::max());
+    RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
   }
   return answer.HandOut(objectIds);
 }

@@ -8,23 +8,23 @@
 
 namespace tabrinx {
 
-std::optional<std::vector<IntegerRange>> IntegerRangesOf(const SqlSubClause& clause) {
+std::optional<std::vector<IntegerRange>> IntegerRangesOf(const IndexCondition& condition) {
   constexpr double kLowest = std::numeric_limits<int32_t>::min();
   constexpr double kHighest = std::numeric_limits<int32_t>::max();
   constexpr int32_t kRangeRelations =
-      SEARCH_EQ | SEARCH_IN | SEARCH_LT | SEARCH_LE | SEARCH_GT | SEARCH_GE | SEARCH_BETWEEN;
-  const SqlSearchOperator relation = clause.GetSearchOperator();
+      SEARCH_EQ | SEARCH_IN | SEARCH_BETWEEN | kLowerBoundRelations | kUpperBoundRelations;
+  const SqlSearchOperator relation = condition.relation;
   if ((relation & kRangeRelations) == 0) return std::nullopt;
 
   std::vector<IntegerRange> ranges;
   std::vector<double> numbers;
-  for (const Variant& value : clause.GetSearchValues()) {
+  for (const Variant& value : condition.values) {
     if (value.IsNull()) return ranges;
     if (value.vt == VT_BSTR || std::isnan(value.ToDouble())) return std::nullopt;
     const double number = value.ToDouble();
     const double nearest = std::round(number);
-    numbers.push_back(DoubleEqualsWithTolerance(nearest, number, clause.GetTolerance()) ? nearest
-                                                                                        : number);
+    numbers.push_back(DoubleEqualsWithTolerance(nearest, number, condition.tolerance) ? nearest
+                                                                                      : number);
   }
 
   const auto add = [&](double low, double high) {
@@ -32,14 +32,17 @@ std::optional<std::vector<IntegerRange>> IntegerRangesOf(const SqlSubClause& cla
     high = std::min(high, kHighest);
     if (low <= high) ranges.push_back({static_cast<int32_t>(low), static_cast<int32_t>(high)});
   };
-  for (const double number : numbers) {
-    if (relation == SEARCH_EQ || relation == SEARCH_IN) add(std::ceil(number), std::floor(number));
-    if (relation == SEARCH_LT) add(kLowest, std::ceil(number) - 1);
-    if (relation == SEARCH_LE) add(kLowest, std::floor(number));
-    if (relation == SEARCH_GT) add(std::floor(number) + 1, kHighest);
-    if (relation == SEARCH_GE) add(std::ceil(number), kHighest);
+  if (relation == SEARCH_EQ || relation == SEARCH_IN) {
+    for (const double number : numbers) add(std::ceil(number), std::floor(number));
+    return ranges;
   }
-  if (relation == SEARCH_BETWEEN) add(std::ceil(numbers.front()), std::floor(numbers.back()));
+  double low = kLowest;
+  double high = kHighest;
+  if (relation & SEARCH_GT) low = std::floor(numbers.front()) + 1;
+  if (relation & (SEARCH_GE | SEARCH_BETWEEN)) low = std::ceil(numbers.front());
+  if (relation & SEARCH_LT) high = std::ceil(numbers.back()) - 1;
+  if (relation & (SEARCH_LE | SEARCH_BETWEEN)) high = std::floor(numbers.back());
+  add(low, high);
   return ranges;
 }
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "sql/sqlsubclauses.h"
+#include "storage/indexcondition.h"
 
 namespace tabrinx {
 
@@ -14,8 +14,8 @@ struct IntegerRange {
   int32_t high;
 };
 
-// Exactly the 32-bit integers for which the row filter finds `clause` true, whatever numbers it
+// Exactly the 32-bit integers for which the row filter finds `condition` true, whatever numbers it
 // compares with. Nothing for relations other than =, <, <=, >, >=, BETWEEN and IN.
-std::optional<std::vector<IntegerRange>> IntegerRangesOf(const SqlSubClause& clause);
+std::optional<std::vector<IntegerRange>> IntegerRangesOf(const IndexCondition& condition);
 
 }  // namespace tabrinx

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "storage/mtindex.h"
 #include "storage/mtpagefile.h"
 
 namespace tabrinx {
@@ -40,6 +41,7 @@ class MTCursor {
 
   // Calls `visit(key, objectId)` for the entries from here on while `isWanted(key)` holds, and
   // stops at the first one for which it does not. That must never turn from false to true.
+  // Also stops when `visit` answers kEnoughKeys.
   template <class IsWanted, class Visit>
   HRESULT VisitWhile(IsWanted isWanted, Visit visit) {
     for (uint32_t leaves = 0; leaves < m_pages.GetNodeCount(); ++leaves) {
@@ -47,7 +49,8 @@ class MTCursor {
       const bool wantsAll = m_position == count || isWanted(m_node.LastKey());
       for (; m_position < count; ++m_position) {
         if (!wantsAll && !isWanted(GetKey())) return S_OK;
-        RETURN_IF_FAILED(visit(GetKey(), m_node.Value(m_position)));
+        const HRESULT visited = visit(GetKey(), m_node.Value(m_position));
+        if (FAILED(visited) || visited == kEnoughKeys) return visited;
       }
       if (m_node.IsLastNode()) return S_OK;
       m_position = 0;

@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-#include "sql/sqlsubclauses.h"
+#include "storage/indexcondition.h"
 #include "storage/mtkey.h"
 #include "storage/mtpagefile.h"
 
@@ -15,8 +15,10 @@ namespace tabrinx {
 
 class MTLoader;
 
-// Takes the object ids that a search finds, in the order of their keys. A failure ends the search.
+// Takes the object ids that a search finds, in the order of their keys. A failure ends the search;
+// kEnoughKeys ends the range of keys that it is in, and is no failure of it.
 using MTReceiver = std::function<HRESULT(uint32_t objectId)>;
+constexpr HRESULT kEnoughKeys = 2;
 
 // A set of (key, object id) pairs in a B+-tree file. A full node gives entries to its right
 // brother before two nodes become three; every node but the last of its level is half full or more.
@@ -63,7 +65,7 @@ class MTIndexNG {
   bool CanSearch(SqlSearchOperator relation, std::span<const Variant> values) const;
   // Finds the keys that stand in `relation` to the values; numbers within `tolerance` are equal,
   // and NaN is never found. S_FALSE when the answer may hold more than that: for truncated keys and
-  // for LIKE. E_FAIL unless CanSearch.
+  // for LIKE. E_FAIL unless CanSearch. The relation may be an interval.
   HRESULT Search(SqlSearchOperator relation, std::span<const Variant> values, double tolerance,
                  const MTReceiver& receiver);
   // Finds the mtTypeInt64 keys from `low` to `high`, both included, and tells the next higher key.

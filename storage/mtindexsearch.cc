@@ -70,6 +70,10 @@ class KeySearch {
     }
     if (IsList(relation)) SortAndThin(&bounds);
 
+    if (IsInterval(relation)) {
+      return Emit({&bounds[0], (relation & SEARCH_GE) != 0},
+                  {&bounds[1], (relation & SEARCH_LE) != 0});
+    }
     switch (relation) {
       case SEARCH_EQ:
       case SEARCH_IN:
@@ -166,7 +170,8 @@ class KeySearch {
 
 bool MTIndexNG::CanSearch(SqlSearchOperator relation, std::span<const Variant> values) const {
   if (relation > SEARCH_LIKE || m_format.Type() == mtTypeInt64) return false;
-  const bool hasTwoBounds = relation == SEARCH_BETWEEN || relation == SEARCH_NOT_BETWEEN;
+  const bool hasTwoBounds =
+      IsInterval(relation) || relation == SEARCH_BETWEEN || relation == SEARCH_NOT_BETWEEN;
   if (values.empty() || values[0].IsNull()) return !hasTwoBounds && relation != SEARCH_NOT_IN;
   if (!IsList(relation) && values.size() != (hasTwoBounds ? 2 : 1)) return false;
   if (relation == SEARCH_LIKE &&

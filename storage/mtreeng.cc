@@ -70,19 +70,14 @@ HRESULT MTreeNG::MakeKey(int32_t objectId, const RowKeys& keys, MTKey* key) cons
 }
 
 HRESULT MTreeNG::Search(SqlNodeWhere& where, IndexAnswer* answer) {
-  for (SqlSubClause* clause : SubClausesOn(where, m_field->Name(), m_lowerCase)) {
-    const SqlSearchOperator relation = clause->GetSearchOperator();
+  for (const IndexCondition& condition : IndexConditionsOn(where, m_field->Name(), m_lowerCase)) {
     // Rows with NULL satisfy NOT IN, and have no key.
-    if (relation == SEARCH_NOT_IN && m_field->IsNullable()) continue;
-    const std::vector<Variant> values = clause->GetSearchValues();
-    if (!m_index.CanSearch(relation, values)) continue;
-
-    const auto objectIds = MakeObject<FIDSet>();
-    const HRESULT result =
-        Read(m_index.Search(relation, values, clause->GetTolerance(), ReceiverFor(objectIds)));
-    RETURN_IF_FAILED(result);
-    RETURN_IF_FAILED(answer->Narrow(objectIds));
-    if (result == S_OK) answer->AddSatisfied(clause);
+    if (condition.relation == SEARCH_NOT_IN && m_field->IsNullable()) continue;
+    if (!m_index.CanSearch(condition.relation, condition.values)) continue;
+    RETURN_IF_FAILED(answer->Narrow(condition.clauses, [&](const MTReceiver& receiver) {
+      return Read(
+          m_index.Search(condition.relation, condition.values, condition.tolerance, receiver));
+    }));
   }
   return S_OK;
 }

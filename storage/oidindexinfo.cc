@@ -5,24 +5,25 @@
 namespace tabrinx {
 
 HRESULT OIDIndexInfo::Search(SqlNodeWhere& where, IndexAnswer* answer) {
-  for (SqlSubClause* clause : SubClausesOn(where, m_fieldName)) {
-    const auto ranges = IntegerRangesOf(*clause);
+  for (const IndexCondition& condition : IndexConditionsOn(where, m_fieldName)) {
+    const auto ranges = IntegerRangesOf(condition);
     if (!ranges) continue;
-    const auto objectIds = MakeObject<FIDSet>();
-    for (const IntegerRange range : *ranges) RETURN_IF_FAILED(AddRows(range, objectIds));
-    RETURN_IF_FAILED(answer->Narrow(objectIds));
-    answer->AddSatisfied(clause);
+    RETURN_IF_FAILED(answer->Narrow(condition.clauses, [&](const MTReceiver& receiver) {
+      for (const IntegerRange range : *ranges) RETURN_IF_FAILED(FindRows(range, receiver));
+      return S_OK;
+    }));
   }
   return S_OK;
 }
 
-HRESULT OIDIndexInfo::AddRows(IntegerRange range, FIDSet* objectIds) {
+HRESULT OIDIndexInfo::FindRows(IntegerRange range, const MTReceiver& receiver) {
   int32_t id = std::max(range.low, 1) - 1;
   while (id < range.high) {
     const HRESULT found = m_table->FindObjectId(id + 1, &id);
     RETURN_IF_FAILED(found);
     if (found != S_OK || id > range.high) break;
-    RETURN_IF_FAILED(objectIds->Add(id));
+    const HRESULT taken = receiver(id);
+    if (FAILED(taken) || taken == kEnoughKeys) return taken;
   }
   return S_OK;
 }

@@ -18,7 +18,7 @@ class OIDIndexInfo final : public IndexInfo {
   HRESULT GetMaxValue(Variant* value) override;
 
  private:
-  HRESULT AddRows(IntegerRange range, FIDSet* objectIds);
+  HRESULT FindRows(IntegerRange range, const MTReceiver& receiver);
 
   IndexedTable* const m_table;
   const std::u16string m_fieldName;

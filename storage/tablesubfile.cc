@@ -237,7 +237,7 @@ bool TableSubfile::FindRecord(int32_t objectId, Record* record) {
   return true;
 }
 
-bool TableSubfile::ViewData(Record record, std::span<const uint8_t>* data) {
+bool TableSubfile::ViewData(const Record& record, std::span<const uint8_t>* data) {
   const uint8_t* bytes = m_records.View(record.position, EndOf(record) - record.position);
   if (bytes == nullptr) return FailInDataFile();
   *data = {bytes + m_header.RecordHeaderLength(), static_cast<size_t>(record.length)};

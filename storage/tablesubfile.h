@@ -131,7 +131,7 @@ class TableSubfile {
   Probe ProbeRecord(int64_t position, int32_t* length);
   bool FindRecord(int32_t objectId, Record* record);
   bool FindTableHeader(Record* record);
-  bool ViewData(Record record, std::span<const uint8_t>* data);
+  bool ViewData(const Record& record, std::span<const uint8_t>* data);
 
   // tablesubfilerecovery.cc: beginning and ending a run of changes, and what a dead writer left.
   bool BeginChange();

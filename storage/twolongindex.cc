@@ -1,5 +1,7 @@
 #include "storage/twolongindex.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 
 namespace tabrinx {
@@ -26,36 +28,35 @@ HRESULT TwoLongIndex::MakeKey(int32_t, const RowKeys& keys, MTKey* key) const {
 }
 
 HRESULT TwoLongIndex::Search(SqlNodeWhere& where, IndexAnswer* answer) {
-  const std::vector<SqlSubClause*> onFirst = SubClausesOn(where, m_first->Name());
-  if (onFirst.size() != 1 || onFirst[0]->GetSearchOperator() != SEARCH_EQ) return S_FALSE;
-  const std::vector<SqlSubClause*> onSecond = SubClausesOn(where, m_second->Name());
+  const std::vector<IndexCondition> onFirst = IndexConditionsOn(where, m_first->Name());
+  if (onFirst.size() != 1 || onFirst[0].relation != SEARCH_EQ) return S_FALSE;
+  const std::vector<IndexCondition> onSecond = IndexConditionsOn(where, m_second->Name());
   // A field can be made nullable later, and rows with NULL have no key.
   if (onSecond.size() > 1 || (onSecond.empty() && m_second->IsNullable())) return S_FALSE;
 
-  const auto firsts = IntegerRangesOf(*onFirst[0]);
-  const auto seconds = onSecond.empty() ? std::vector{kAllIntegers} : IntegerRangesOf(*onSecond[0]);
+  const auto firsts = IntegerRangesOf(onFirst[0]);
+  const auto seconds = onSecond.empty() ? std::vector{kAllIntegers} : IntegerRangesOf(onSecond[0]);
   if (!firsts || !seconds) return S_FALSE;
 
-  const auto objectIds = MakeObject<FIDSet>();
-  for (const IntegerRange first : *firsts) {
-    for (const IntegerRange second : *seconds) {
-      RETURN_IF_FAILED(AddRows(first.low, second, objectIds));
+  std::vector<SqlSubClause*> clauses = onFirst[0].clauses;
+  if (!onSecond.empty()) std::ranges::copy(onSecond[0].clauses, std::back_inserter(clauses));
+  return answer->Narrow(clauses, [&](const MTReceiver& receiver) {
+    for (const IntegerRange first : *firsts) {
+      for (const IntegerRange second : *seconds) {
+        RETURN_IF_FAILED(FindRows(first.low, second, receiver));
+      }
     }
-  }
-  RETURN_IF_FAILED(answer->Narrow(objectIds));
-  answer->AddSatisfied(onFirst[0]);
-  if (!onSecond.empty()) answer->AddSatisfied(onSecond[0]);
-  return S_OK;
+    return S_OK;
+  });
 }
 
-HRESULT TwoLongIndex::AddRows(int32_t first, IntegerRange second, FIDSet* objectIds) {
+HRESULT TwoLongIndex::FindRows(int32_t first, IntegerRange second, const MTReceiver& receiver) {
   // In the file the negative values of the second field follow the positive ones.
   if (second.low < 0 && second.high >= 0) {
-    RETURN_IF_FAILED(AddRows(first, {second.low, -1}, objectIds));
+    RETURN_IF_FAILED(FindRows(first, {second.low, -1}, receiver));
     second.low = 0;
   }
-  return Read(m_index.SearchRange(KeyOf(first, second.low), KeyOf(first, second.high),
-                                  ReceiverFor(objectIds)));
+  return Read(m_index.SearchRange(KeyOf(first, second.low), KeyOf(first, second.high), receiver));
 }
 
 }  // namespace tabrinx

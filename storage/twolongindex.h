@@ -20,7 +20,7 @@ class TwoLongIndex final : public AttributeIndexInfo {
 
  private:
   HRESULT MakeKey(int32_t objectId, const RowKeys& keys, MTKey* key) const override;
-  HRESULT AddRows(int32_t first, IntegerRange second, FIDSet* objectIds);
+  HRESULT FindRows(int32_t first, IntegerRange second, const MTReceiver& receiver);
 
   const InterfacePtr<Field> m_first;
   const InterfacePtr<Field> m_second;

@@ -34,7 +34,8 @@ Texts Quoted(Texts texts) {
 
 // Every relation of `column` to the literals, in every form that changes the sub-clause.
 Texts ConditionsOn(const std::u16string& column, const Texts& literals) {
-  Texts conditions = {column + u" < NULL"};
+  Texts conditions = {column + u" < NULL",
+                      column + u" < NULL AND " + column + u" >= " + literals[0]};
   // SQL takes these only for a bare column.
   if (!column.ends_with(u')'))
     conditions.insert(conditions.end(), {column + u" IS NULL", column + u" IS NOT NULL"});
@@ -52,6 +53,7 @@ Texts ConditionsOn(const std::u16string& column, const Texts& literals) {
                                              u"NOT (" + column + test + u")"});
       }
       conditions.push_back(column + u" > " + a + u" AND " + column + u" <= " + b);
+      conditions.push_back(column + u" < " + b + u" AND " + column + u" >= " + a);
       conditions.push_back(column + u" = " + a + u" OR " + column + u" = " + b);
     }
   }
@@ -259,6 +261,34 @@ TEST_F(IndexSearchTest, AnswersAreIntersectedAndCalledExactOnlyWhenTheyAre) {
   ASSERT_EQ(table.GetMinimumValue(u"code", &value), S_OK);
   EXPECT_EQ(Describe(value), "even");
   EXPECT_EQ(table.GetMinimumValue(u"note", &value), E_FAIL);
+}
+
+TEST_F(IndexSearchTest, AWideSearchBesideANarrowOneIsLeftToTheRowFilter) {
+  Datafile& table = Create({NotNullable(MakeField(u"a", qarvFieldTypeInteger)),
+                            NotNullable(MakeField(u"b", qarvFieldTypeInteger)),
+                            MakeField(u"n", qarvFieldTypeInteger)});
+  Locked(table, LockKind::kWrite, [&] {
+    ASSERT_EQ(CreateIndexOn(table, u"ab", {u"a", u"b"}), S_OK);
+    ASSERT_EQ(CreateIndexOn(table, u"n", {u"n"}), S_OK);
+    for (int32_t i = 1; i <= 5000; ++i) {
+      ASSERT_EQ(InsertValues(table, {Variant(i % 2), Variant(i), Variant(i)}), S_OK);
+    }
+  });
+  const std::pair<const char16_t*, const char*> kCases[] = {
+      {u"a = 1 AND n IN (4001, 4002)", "superset 2"},
+      {u"OID > 10 AND n IN (10, 11)", "superset 2"},
+      {u"OID IN (10, 11) AND n > 10", "superset 2"},
+      {u"n > 10", "exact 4990"},
+      {u"OID > 10 AND a = 1 AND n <= 4000", "exact 1995"},
+      // Each of these bounds would be wide alone.
+      {u"OID = 2001 AND n > 2000 AND n < 2003", "exact 1"},
+      {u"n = 2001 AND OID > 2000 AND OID < 2003", "exact 1"},
+      {u"a = 1 AND b > 2000 AND b < 2005", "exact 2"},
+  };
+  for (const auto& [condition, answer] : kCases) {
+    EXPECT_EQ(Answer(table, condition), answer) << ToUtf8(condition);
+    CompareWithScan(table, {condition});
+  }
 }
 
 TEST_F(IndexSearchTest, ADamagedPageCostsAReaderOnlyTime) {
