@@ -51,8 +51,8 @@ class IndexedTable {
   // The lowest object id at or above `from` (at least 1) that has a row; S_FALSE when there is
   // none.
   virtual HRESULT FindObjectId(int32_t from, int32_t* objectId) = 0;
-  // The highest object id that has a row, 0 when there is none. Under the write lock the deleted
-  // ids above it become free for new rows.
+  // The highest object id that has a row, 0 when there is none. In a table that is open for
+  // writing, the deleted ids above it become free for new rows.
   virtual HRESULT TrimToLastObjectId(int32_t* objectId) = 0;
 };
 

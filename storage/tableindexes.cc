@@ -121,8 +121,8 @@ HRESULT StandardDatafile::FindObjectId(int32_t from, int32_t* objectId) {
 
 HRESULT StandardDatafile::TrimToLastObjectId(int32_t* objectId) {
   TableSubfile& rowFile = m_files.Main();
-  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/MayWrite());
-  if (MayWrite() && rowFile.IsReserved(highest)) return StoreResult(objectId, highest);
+  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/true);
+  if (rowFile.IsReserved(highest)) return StoreResult(objectId, highest);
   return rowFile.GetOffsetIndex().FindLastObjectID(highest, objectId) ? S_OK : E_FAIL;
 }
 

@@ -332,12 +332,12 @@ TEST_F(TableRowsTest, ObjectIdsAreNotReusedUnlessAskedFor) {
 
   // Asking a writable table for its highest id frees the deleted ids above that.
   ASSERT_EQ(DeleteById(table, 4), S_OK);
-  Locked(table, LockKind::kWrite, [&] {
+  Locked(table, LockKind::kRead, [&] {
     Variant highest;
     ASSERT_EQ(table.GetMaximumValue(u"OID", &highest), S_OK);
     EXPECT_EQ(Describe(highest), "2");
-    ASSERT_EQ(table.InsertRow(*row, &objectId), S_OK);
   });
+  ASSERT_EQ(table.InsertRow(*row, &objectId), S_OK);
   EXPECT_EQ(objectId, 3);
 
   EXPECT_EQ(insertAs(INT32_MAX), S_OK);
