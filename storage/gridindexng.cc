@@ -1,7 +1,6 @@
 #include "storage/gridindexng.h"
 
 #include <algorithm>
-#include <numbers>
 #include <vector>
 
 #include "storage/extentsfile.h"
@@ -11,9 +10,11 @@
 namespace tabrinx {
 namespace {
 
-// Longitudes may go round the globe once more in either direction.
-constexpr double kLongitudeLimit = 400 * std::numbers::pi / 180;
-constexpr double kLatitudeLimit = std::numbers::pi / 2;
+// 400 and 90 degrees in radians; longitudes may go round the globe once more in either direction.
+// The older grid has its origin at this corner, so the last digits decide in which cell a shape on
+// a cell's border is stored.
+constexpr double kLongitudeLimit = 6.98131700797732;
+constexpr double kLatitudeLimit = 1.570796326794897;
 
 // Empty unless the reference is geographic.
 WKSEnvelope GeographicExtent(ISpatialReference* reference) {

@@ -1,6 +1,7 @@
 #include "storage/indexdefinitions.h"
 
 #include "platform/littleendian.h"
+#include "system/directorycursor.h"
 #include "system/files.h"
 #include "system/textformat.h"
 
@@ -127,8 +128,15 @@ std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
   return paths;
 }
 
-std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile) {
-  return WithExtension(tableFile, u"kvtindexes");
+std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
+                                           const IndexDefinition& definition) {
+  std::vector<std::u16string> paths = MakeIndexPaths(tableFile, definition);
+  for (std::u16string& path : paths) path = FindFileIgnoringCase(Path(path)).Text();
+  return paths;
+}
+
+std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
+  return FindFileIgnoringCase(Path(WithExtension(tableFile, u"kvtindexes"))).Text();
 }
 
 }  // namespace tabrinx

@@ -67,6 +67,9 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
 // Slashes and control characters in the names are written as %XX.
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
-std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile);
+// These two prefer a file whose name differs only in case to one that is not there.
+std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
+                                           const IndexDefinition& definition);
+std::u16string FindIndexDefinitionFile(std::u16string_view tableFile);
 
 }  // namespace tabrinx

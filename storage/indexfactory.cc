@@ -117,7 +117,7 @@ HRESULT MakeDescriptors(IndexedTable* table, std::u16string_view tableFile,
   if (definition.kind == IndexKind::kAttribute || definition.kind == IndexKind::kTwoLong) {
     made->definition.isUnique = false;
   }
-  RETURN_IF_FAILED(MakeDescriptorsOfKind(table, keys, MakeIndexPaths(tableFile, definition), made));
+  RETURN_IF_FAILED(MakeDescriptorsOfKind(table, keys, FindIndexFiles(tableFile, definition), made));
   return MakeIndexObject(keys, made);
 }
 

@@ -24,7 +24,7 @@ struct TableIndex {
 // The kind that a new index with these keys gets.
 IndexKind ChooseIndexKind(IndexedTable* table, std::span<const std::u16string> keyTexts);
 
-// Binds `definition` to the table's fields; touches no file. E_FAIL for an unknown kind or field
+// Binds `definition` to the table's fields; opens no file. E_FAIL for an unknown kind or field
 // and for keys that do not suit the kind, E_UNEXPECTED for a field that cannot be a key, and
 // kErrGridSizeRatio.
 HRESULT MakeDescriptors(IndexedTable* table, std::u16string_view tableFile,

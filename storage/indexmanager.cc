@@ -17,7 +17,7 @@ constexpr int32_t kFirstVersionWithDefinitionFiles = 3;
 }  // namespace
 
 IndexManager::IndexManager(IndexedTable* table, std::u16string_view rowFilePath)
-    : m_table(table), m_definitionPath(MakeIndexDefinitionPath(rowFilePath)) {
+    : m_table(table), m_definitionPath(FindIndexDefinitionFile(rowFilePath)) {
   ReadDefinitions();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -115,6 +116,10 @@ class IndexManager {
   HRESULT OnFieldDeleted(std::u16string_view name);
   // After a field was renamed or, with two equal names, altered.
   HRESULT RebindFields(std::u16string_view oldName, std::u16string_view newName);
+
+  // Around `store`, which gives the table other grid sizes or another spatial reference. Either
+  // moves the cells of the spatial index, so that is built again.
+  HRESULT ChangeGrid(const std::function<HRESULT()>& store);
 
   bool NeedsUpgrade() const;
   // Builds every index again, in its current kind.

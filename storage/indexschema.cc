@@ -18,7 +18,7 @@ std::set<std::u16string> FilesOf(std::u16string_view tableFile,
                                  std::span<const IndexDefinition> definitions) {
   std::set<std::u16string> files;
   for (const IndexDefinition& definition : definitions) {
-    for (auto& path : MakeIndexPaths(tableFile, definition)) files.insert(std::move(path));
+    for (auto& path : FindIndexFiles(tableFile, definition)) files.insert(std::move(path));
   }
   return files;
 }
@@ -76,6 +76,18 @@ HRESULT IndexManager::ReplaceDefinitions(std::span<const IndexDefinition> defini
   return S_OK;
 }
 
+HRESULT IndexManager::ChangeGrid(const std::function<HRESULT()>& store) {
+  const TableIndex* spatial = FindSpatialIndex();
+  if (spatial == nullptr) return store();
+  IndexInfo* descriptor = spatial->descriptors[0].get();
+  RETURN_IF_FAILED(descriptor->Abandon());
+  const HRESULT result = store();
+  descriptor->Refresh();
+  // Where the build fails the index is lost, which costs searches only time.
+  if (SUCCEEDED(result) && MayBuild()) RebuildIndex(descriptor);
+  return result;
+}
+
 bool IndexManager::NeedsUpgrade() const { return GetSpatialIndexKind() == 1; }
 
 HRESULT IndexManager::UpgradeIndexes() {
@@ -93,7 +105,8 @@ HRESULT IndexManager::UpgradeIndexes() {
     }
     RETURN_IF_FAILED(ReplaceDefinitions(definitions));
     // That has built them, unless it failed to: then the second attempt tells why.
-    if (!m_buildFailed) return S_OK;
+    // A spatial index without grid sizes does not count as lost, and is still to be built.
+    if (!m_buildFailed) return BuildSpatialIndexIfNoGrid();
   }
   return BuildIndexKeys(m_descriptors);
 }

@@ -244,13 +244,16 @@ HRESULT StandardDatafile::StoreDefinition(const TableDefinition& definition) {
   if (m_files.Main().GetRowCount() > 0 && !format.shapes.CanRead(m_format.shapes)) {
     return ReportError(kErrSpatialReferenceInvalid, m_name);
   }
-  RETURN_IF_FAILED(WriteHeader(header));
 
   // The field objects stay, but shapes are stored on the very grid that readers will find.
   readBack.schema.fields = definition.schema.fields;
-  RETURN_IF_FAILED(Adopt(readBack, std::move(header)));
-  if (HasGeometry()) m_schema.GetGeometryDef().putref_SpatialReference(m_schema.spatialReference);
-  return S_OK;
+  const auto store = [&] {
+    RETURN_IF_FAILED(WriteHeader(header));
+    RETURN_IF_FAILED(Adopt(readBack, header));
+    if (HasGeometry()) m_schema.GetGeometryDef().putref_SpatialReference(m_schema.spatialReference);
+    return S_OK;
+  };
+  return header.HasSameGrid(m_header) ? store() : Indexes().ChangeGrid(store);
 }
 
 // --- Extent and spatial reference ----------------------------------------------------------------

@@ -138,6 +138,7 @@ class TableHeader::Writer {
   }
 
   HRESULT WriteGeometryPart(const GeometryDef& geometry) {
+    m_header->m_referenceBegin = m_out.Size();
     RETURN_IF_FAILED(WriteSpatialReferenceBlock(m_definition.schema.spatialReference, m_out));
     m_header->m_extentBegin = m_out.Size();
     uint8_t extent[8 * sizeof(double)];
@@ -250,6 +251,7 @@ class TableHeader::Reader {
     geometry->put_GeometryType(static_cast<GeometryType>(m_flags & kGeometryTypeMask));
     geometry->put_HasZ(ToVariantBool(HasFlag(kHasZ)));
     geometry->put_HasM(ToVariantBool(HasFlag(kHasM)));
+    m_header->m_referenceBegin = Position();
     InterfacePtr<ISpatialReference> reference;
     RETURN_IF_FAILED(ReadSpatialReferenceBlock(m_in, reference));
     geometry->putref_SpatialReference(reference);
@@ -336,6 +338,13 @@ bool TableHeader::HasSameFields(const TableHeader& other) const {
   return std::ranges::equal(Bytes().first(m_extentBegin),
                             other.Bytes().first(other.m_extentBegin)) &&
          std::ranges::equal(Bytes().subspan(m_gridsEnd), other.Bytes().subspan(other.m_gridsEnd));
+}
+
+bool TableHeader::HasSameGrid(const TableHeader& other) const {
+  return std::ranges::equal(Between(m_referenceBegin, m_extentBegin),
+                            other.Between(other.m_referenceBegin, other.m_extentBegin)) &&
+         std::ranges::equal(Between(m_gridsBegin, m_gridsEnd),
+                            other.Between(other.m_gridsBegin, other.m_gridsEnd));
 }
 
 void TableHeader::PutExtent(const TableSchema& schema, const ShapeExtent& extent) {

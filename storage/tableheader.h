@@ -1,9 +1,8 @@
 // The table header: the record of table file 0 that describes the table. See docs/formats/rows.md.
 //
 //   int32    format version: 3 or 4 for new tables, up to 4 readable
-//   uint32   flags: bits 0-7 geometry type, 8 UTF-8, 9 compressed geometry, 10 geometry out of
-//   line,
-//            11 blobs out of line, 12 rasters out of line, 30 has M, 31 has Z
+//   uint32   flags: bits 0-7 geometry type, 8 UTF-8, 9 compressed geometry, 30 has M, 31 has Z;
+//            out of line are with bit 10 the geometry, with 11 blobs, with 12 rasters
 //   uint16   field count, then for each field:
 //     uint8 count, UTF-16   name, at most 64 units
 //     uint8 count, UTF-16   alias; empty when it is the name
@@ -60,6 +59,8 @@ class TableHeader {
   bool Matches(std::span<const uint8_t> stored) const;
   // Whether the two differ in nothing but extent and grid sizes.
   bool HasSameFields(const TableHeader& other) const;
+  // Whether the two have the same spatial reference and grid sizes.
+  bool HasSameGrid(const TableHeader& other) const;
   // These two only for a table with a shape field. They leave all other bytes as they are, so that
   // the numbers of the grid on which shapes are stored never pass through an object again.
   void PutExtent(const TableSchema& schema, const ShapeExtent& extent);
@@ -69,8 +70,13 @@ class TableHeader {
   class Reader;
   class Writer;
 
+  std::span<const uint8_t> Between(size_t begin, size_t end) const {
+    return Bytes().subspan(begin, end - begin);
+  }
+
   std::vector<uint8_t> m_bytes;
   // All 0 without a shape field.
+  size_t m_referenceBegin = 0;
   size_t m_extentBegin = 0;
   size_t m_gridsBegin = 0;
   size_t m_gridsEnd = 0;
