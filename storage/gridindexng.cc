@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/guarded.h"
 #include "storage/extentsfile.h"
 #include "system/errormanager.h"
 #include "system/spatialreference.h"
@@ -96,7 +97,12 @@ void GridIndexNG::ReadGrid() {
 
 HRESULT GridIndexNG::Close() {
   m_collection.reset();
-  ReadGrid();  // A build that is given up may have left other sizes than the stored ones.
+  // A build that is given up may have left other sizes than the stored ones. Destructors come
+  // here; without memory the next refresh reads them.
+  Guarded([&] {
+    ReadGrid();
+    return S_OK;
+  });
   return TreeIndexInfo::Close();
 }
 

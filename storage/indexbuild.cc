@@ -92,6 +92,7 @@ HRESULT IndexManager::AddIndex(const IndexDefinition& definition) {
     std::ranges::for_each(descriptors, Discard);
     return result;
   }
+  m_isBound = false;
   m_indexes.push_back(std::move(made));
   OnIndexesChanged();
   return S_OK;

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "schema/indexset.h"
 #include "storage/indexfactory.h"
 
@@ -85,7 +86,7 @@ HRESULT IndexManager::FlushIndexes() {
 }
 
 HRESULT IndexManager::CloseIndexes() {
-  HRESULT firstFailure = FlushIndexes();
+  HRESULT firstFailure = Guarded([&] { return FlushIndexes(); });
   for (IndexInfo* descriptor : m_descriptors) {
     const HRESULT result = descriptor->Close();
     if (SUCCEEDED(firstFailure)) firstFailure = result;
@@ -101,8 +102,8 @@ HRESULT IndexManager::ReadDefinitions() {
     m_readResult = ReadIndexDefinitionFile(m_definitionPath, &stored);
     if (FAILED(m_readResult)) stored.clear();
   }
-  if (m_indexSet == nullptr || stored != m_storedDefinitions ||
-      m_boundFields != m_table->TableFields()) {
+  if (!m_isBound || stored != m_storedDefinitions || m_boundFields != m_table->TableFields()) {
+    m_isBound = false;
     m_storedDefinitions = std::move(stored);
     Bind(ParseIndexDefinitions(m_storedDefinitions));
   }
@@ -154,8 +155,9 @@ HRESULT IndexManager::MakeIndex(const IndexDefinition& definition, TableIndex* m
 }
 
 void IndexManager::OnIndexesChanged() {
-  const auto indexSet = MakeObject<IndexSet>();
+  m_isBound = false;
   m_descriptors.clear();
+  const auto indexSet = MakeObject<IndexSet>();
   m_fieldIsIndexed.assign(FieldSet::From(m_boundFields)->Count(), false);
   for (const TableIndex& index : m_indexes) {
     indexSet->AddIndex(index.index);
@@ -165,6 +167,7 @@ void IndexManager::OnIndexesChanged() {
     }
   }
   m_indexSet = indexSet;
+  m_isBound = true;
   m_allFilesMarked = false;
 }
 

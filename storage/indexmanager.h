@@ -59,7 +59,9 @@ class IndexManager {
   HRESULT RefreshIndexes();
   // Reads the definitions again if that has failed. Until it succeeds, HasIndexes and
   // IsFieldIndexed may deny indexes that exist.
-  HRESULT RequireDefinitions() { return FAILED(m_readResult) ? ReadDefinitions() : S_OK; }
+  HRESULT RequireDefinitions() {
+    return FAILED(m_readResult) || !m_isBound ? ReadDefinitions() : S_OK;
+  }
   // Builds the lost indexes and marks all. Costs nothing after the first call under a lock. After
   // a failure the rows must not be changed.
   HRESULT BeginRowChanges();
@@ -176,6 +178,8 @@ class IndexManager {
   InterfacePtr<IFields> m_boundFields;
   // While it is a failure, there may be indexes that this object does not know.
   HRESULT m_readResult = S_OK;
+  // False while m_indexes is being changed, and so after memory has run out in the middle of that.
+  bool m_isBound = false;
 
   std::vector<TableIndex> m_indexes;
   std::vector<IndexInfo*> m_descriptors;  // those of all indexes, in order
