@@ -2,8 +2,8 @@
 //
 //   condition  = term { OR term }
 //   term       = [NOT] test { AND [NOT] test }
-//   test       = "(" condition ")" | EXISTS subquery | column IS [NOT] NULL | value comparison
-//   value
+//   test       = "(" condition ")" | EXISTS subquery | column IS [NOT] NULL
+//              | value comparison value
 //              | value [NOT] ( LIKE value [ESCAPE string] | SIMILAR TO string
 //                            | IN ( subquery | "(" values ")" ) | BETWEEN value AND value )
 //   value      = product { ( "+" | "-" | "||" ) product }
