@@ -49,12 +49,13 @@ HRESULT MTIndexNG::InsertKey(const MTKey& key, uint32_t objectId) {
   });
 }
 
-HRESULT MTIndexNG::DeleteKey(const MTKey& key, uint32_t objectId) {
+HRESULT MTIndexNG::DeleteKey(const MTKey& key, uint32_t objectId, bool* wasPresent) {
   return WithFile(FileAccess::kReadWrite, [&] {
     if (m_tracing) Trace('D', key, objectId);
     RETURN_IF_FAILED(m_pages.BeginChanges());
-    RETURN_IF_FAILED(MTChange(m_pages, m_format).Delete(m_format.View(key), objectId));
-    return S_OK;
+    const HRESULT result = MTChange(m_pages, m_format).Delete(m_format.View(key), objectId);
+    if (wasPresent != nullptr) *wasPresent = result == S_OK;
+    return FAILED(result) ? result : S_OK;
   });
 }
 

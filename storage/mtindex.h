@@ -52,7 +52,7 @@ class MTIndexNG {
   // S_FALSE when the pair is there already.
   HRESULT InsertKey(const MTKey& key, uint32_t objectId);
   // S_OK also when the pair is not there.
-  HRESULT DeleteKey(const MTKey& key, uint32_t objectId);
+  HRESULT DeleteKey(const MTKey& key, uint32_t objectId, bool* wasPresent = nullptr);
 
   // Enters load mode, in which InsertKey only collects pairs and everything else is refused.
   HRESULT PrepareBuild();

@@ -13,7 +13,12 @@ HRESULT AttributeIndexInfo::InsertRowKeys(int32_t objectId, const RowKeys& keys)
 HRESULT AttributeIndexInfo::DeleteRowKeys(int32_t objectId, const RowKeys& keys) {
   MTKey key;
   const HRESULT made = MakeKey(objectId, keys, &key);
-  return Changed(made == S_OK ? m_index.DeleteKey(key, objectId) : made);
+  if (made != S_OK) return Changed(made);
+  bool wasPresent = false;
+  RETURN_IF_FAILED(Changed(m_index.DeleteKey(key, objectId, &wasPresent)));
+  // The tree is out of order or out of step. The key may be in it all the same, and would go on
+  // vouching for a value that the row no longer has.
+  return wasPresent ? S_OK : Changed(E_UNEXPECTED);
 }
 
 HRESULT AttributeIndexInfo::UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys,

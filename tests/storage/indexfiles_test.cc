@@ -106,6 +106,21 @@ TEST_F(IndexFilesTest, KeysFollowAnotherSpatialReferenceAndOtherGridSizes) {
   EXPECT_THAT(RowsAt(OpenAsOtherUser(), 500, 200), ElementsAre(1));
 }
 
+TEST_F(IndexFilesTest, ATreeThatLacksAKeyWhereItBelongsIsNotBelieved) {
+  Datafile& table = Create({MakeField(u"T", qarvFieldTypeString, 2)});
+  ASSERT_EQ(InsertValues(table, {Variant(u"a ")}), S_OK);
+  ASSERT_EQ(InsertValues(table, {Variant(u"a")}), S_OK);
+  ASSERT_EQ(CreateIndexOn(table, u"T", {u"T"}), S_OK);
+  // The order of a build for which trailing blanks count.
+  std::string tree = ReadFile("t.T.atx");
+  std::swap(tree[12], tree[16]);
+  WriteFile("t.T.atx", tree);
+
+  ASSERT_EQ(UpdateValue(table, 1, u"T", Variant(u"b")), S_OK);
+  const auto search = [&] { return TestQuery(table).Where(u"T = 'a'", true).Ids(); };
+  EXPECT_THAT(Locked(table, LockKind::kRead, search), ElementsAre(2));
+}
+
 TEST_F(IndexFilesTest, FilesWhoseNamesDifferInCaseAreFoundAndKeptUp) {
   ASSERT_EQ(CreateIndexOn(Create({MakeField(u"N", qarvFieldTypeInteger)}), u"ByN", {u"N"}), S_OK);
   m_catalog.ReleaseDatafile(kName);
