@@ -349,6 +349,8 @@ bool TableHeader::HasSameGrid(const TableHeader& other) const {
 
 void TableHeader::PutExtent(const TableSchema& schema, const ShapeExtent& extent) {
   StoreExtent(schema, extent, m_bytes.data() + m_extentBegin);
+  // The versions without grid sizes are read, but never written.
+  if (m_gridsBegin == m_gridsEnd) PutGridSizes({&kGridSizeOfOldTables, 1});
 }
 
 void TableHeader::PutGridSizes(std::span<const double> sizes) {

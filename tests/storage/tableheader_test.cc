@@ -223,9 +223,12 @@ TEST(TableHeaderTest, OldAndNewVersions) {
   TableHeader header;
   ASSERT_EQ(TableHeader::Decode(old, &header, &read), S_OK);
   EXPECT_THAT(read.schema.GetGeometryDef().GridSizes(), ElementsAre(-2.0));
-  header.PutGridSizes(std::vector{3.0, 30.0});
+  header.PutExtent(read.schema, {});
   ASSERT_EQ(Decode({header.Bytes().begin(), header.Bytes().end()}, &read), S_OK);
   EXPECT_EQ(read.formatVersion, 2);
+  EXPECT_THAT(read.schema.GetGeometryDef().GridSizes(), ElementsAre(-2.0));
+  header.PutGridSizes(std::vector{3.0, 30.0});
+  ASSERT_EQ(Decode({header.Bytes().begin(), header.Bytes().end()}, &read), S_OK);
   EXPECT_THAT(read.schema.GetGeometryDef().GridSizes(), ElementsAre(3.0, 30.0));
 }
 
