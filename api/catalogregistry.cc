@@ -7,7 +7,7 @@
 
 #include "catalog/extendedcatalog.h"
 #include "schema/classtable.h"
-#include "system/resultcodes.h"
+#include "system/errormanager.h"
 
 namespace tabrinx {
 namespace {
@@ -57,6 +57,13 @@ HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) 
   const std::lock_guard lock(m_lock);
   const auto entry = m_catalogs.find(key);
   if (entry == m_catalogs.end()) return OpenNew(key, false, session);
+  OpenFolder& folder = *entry->second;
+  const std::lock_guard folderLock(folder.mutex);
+  // The locks of that catalogue would not protect what lies at this path now.
+  if (!folder.catalog->GetLockManager().HoldsCurrentMarker()) {
+    return ReportError(kErrSchemaLockConflict,
+                       u"The folder was removed or replaced while it was open.");
+  }
   Join(entry->second, session);
   return S_OK;
 }

@@ -62,9 +62,13 @@ struct BuiltinKeyword {
 
 constexpr BuiltinKeyword kBuiltinKeywords[] = {
     {kDefaults,
-     {{kUiText, u"The default datafile configuration."}, {kCharacterFormat, u"UTF8"},
-      {kGeometryFormat, u"Compressed"}, {kGeometryStorage, kInLine}, {kBlobStorage, kInLine},
-      {kMaxFileSize, u"1TB"}, {kRasterStorage, kInLine}}},
+     {{kUiText, u"The default datafile configuration."},
+      {kCharacterFormat, u"UTF8"},
+      {kGeometryFormat, u"Compressed"},
+      {kGeometryStorage, kInLine},
+      {kBlobStorage, kInLine},
+      {kMaxFileSize, u"1TB"},
+      {kRasterStorage, kInLine}}},
     {u"TEXT_UTF16",
      {{kUiText, u"The UTF16 text format configuration."}, {kCharacterFormat, u"UTF16"}}},
     {u"MAX_FILE_SIZE_4GB",
@@ -78,18 +82,25 @@ constexpr BuiltinKeyword kBuiltinKeywords[] = {
     {u"BLOB_OUTOFLINE",
      {{kUiText, u"The Outofline Blob configuration."}, {kBlobStorage, kOutOfLine}}},
     {u"GEOMETRY_AND_BLOB_OUTOFLINE",
-     {{kUiText, u"The Outofline Geometry and Blob configuration."}, {kGeometryStorage, kOutOfLine},
+     {{kUiText, u"The Outofline Geometry and Blob configuration."},
+      {kGeometryStorage, kOutOfLine},
       {kBlobStorage, kOutOfLine}}},
     {u"TERRAIN_DEFAULTS",
-     {{kUiTerrainText, u"The terrains default configuration."}, {kGeometryStorage, kOutOfLine},
+     {{kUiTerrainText, u"The terrains default configuration."},
+      {kGeometryStorage, kOutOfLine},
       {kBlobStorage, kOutOfLine}}},
     {u"MOSAICDATASET_DEFAULTS",
      {{kUiMosaicText, u"The Outofline Raster and Blob configuration."},
-      {kRasterStorage, kOutOfLine}, {kBlobStorage, kOutOfLine}}},
+      {kRasterStorage, kOutOfLine},
+      {kBlobStorage, kOutOfLine}}},
     {u"MOSAICDATASET_INLINE",
-     {{kUiMosaicText, u"The mosaic dataset inline configuration."}, {kCharacterFormat, u"UTF8"},
-      {kGeometryFormat, u"Compressed"}, {kGeometryStorage, kInLine}, {kBlobStorage, kInLine},
-      {kMaxFileSize, u"1TB"}, {kRasterStorage, kInLine}}},
+     {{kUiMosaicText, u"The mosaic dataset inline configuration."},
+      {kCharacterFormat, u"UTF8"},
+      {kGeometryFormat, u"Compressed"},
+      {kGeometryStorage, kInLine},
+      {kBlobStorage, kInLine},
+      {kMaxFileSize, u"1TB"},
+      {kRasterStorage, kInLine}}},
 };
 
 // Catalogues up to this version store nothing out of line, and know only the first keywords.
@@ -181,11 +192,13 @@ HRESULT ResolveStorageParameters(TableCatalog* catalog, std::u16string_view keyw
     return LoadKeywords(catalog, &keywords);
   }();
   // The keyword is there to be had; a table made without it would stay wrong for good.
-  if (loaded == kErrLockConflict) return ReportError(loaded, kDBTuneTable);
+  if (loaded == kErrLockConflict || loaded == E_OUTOFMEMORY)
+    return ReportError(loaded, kDBTuneTable);
   if (FAILED(loaded)) return S_FALSE;
 
   const ConfigurationKeyword* defaults = FindKeyword(keywords, kDefaults);
-  const ConfigurationKeyword* target = FindKeyword(keywords, keyword.substr(0, keyword.find(u"::")));
+  const ConfigurationKeyword* target =
+      FindKeyword(keywords, keyword.substr(0, keyword.find(u"::")));
   ApplyKeyword(defaults, parameters);
   ApplyKeyword(target, parameters);
   return defaults != nullptr || target != nullptr ? S_OK : S_FALSE;

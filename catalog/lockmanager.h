@@ -47,6 +47,8 @@ class LockManager {
 
   // Gives back all locks, and lets go of the marker file.
   void Close();
+  // False once the folder has been removed, moved or replaced under the manager's locks.
+  bool HoldsCurrentMarker() const { return m_markerFile.IsCurrent(); }
 
   // S_FALSE grants a shared lock in a read-only workspace. A refusal is kErrLockConflict,
   // kErrSchemaLockConflict or kErrWorkspaceReadOnly, and leaves one error record. Locks on system

@@ -67,16 +67,18 @@ bool IsTableFileName(std::u16string_view name) {
          lower.find_first_not_of(u"0123456789abcdef") == kDot && lower[kDot] == u'.';
 }
 
-bool HasTableFiles(const Path& folder) {
-  for (DirectoryCursor cursor(folder); cursor.Next();) {
+// Also true for a folder that cannot be listed, which has not even the entry ".".
+bool MayHaveTableFiles(const Path& folder) {
+  bool isListed = false;
+  for (DirectoryCursor cursor(folder); cursor.Next(); isListed = true) {
     if (IsTableFileName(cursor.GetFileName())) return true;
   }
-  return false;
+  return !isListed;
 }
 
 // A creator that died at once has left the marker empty. But so may a faulty copy of a workspace.
 bool SaysIncomplete(File& marker, const Path& folder) {
-  if (IsEmpty(marker) && !HasTableFiles(folder)) return true;
+  if (IsEmpty(marker) && !MayHaveTableFiles(folder)) return true;
   uint8_t bytes[sizeof kIncomplete];
   return marker.ReadAt(0, bytes, sizeof bytes) && std::ranges::equal(bytes, kIncomplete);
 }
@@ -143,7 +145,7 @@ HRESULT MarkerClaim::ClaimForCreation() {
     return kErrTableExists;
   }
   DeleteWorkspaceFiles();
-  return HasTableFiles(m_folder) ? kErrTableExists : S_OK;
+  return MayHaveTableFiles(m_folder) ? kErrTableExists : S_OK;
 }
 
 bool MarkerClaim::IsIncomplete() { return SaysIncomplete(m_file, m_folder); }

@@ -1,5 +1,6 @@
 #include <memory>
 
+#include "catalog/lockmanager.h"
 #include "tests/api/vaultfixture.h"
 
 namespace TabrinxAPI {
@@ -91,6 +92,25 @@ TEST_F(CartovaultTest, ARowWithQualifiedColumnsIsWrittenLikeAnyOther) {
   EXPECT_EQ(table.Update(row), kOk);
   EXPECT_EQ(table.Insert(row), kOk);
   EXPECT_EQ(Select(L"SELECT A FROM T"), (Lines{L"2", L"2"}));
+}
+
+TEST_F(CartovaultTest, AFolderThatWasReplacedWhileOpenIsNotTakenForTheOldOne) {
+  fs::rename(m_path, PathOf("old.kvt"));
+  fs::copy(PathOf("old.kvt"), m_path);
+  Cartovault other;
+  EXPECT_EQ(OpenCartovault(m_path, other), kSchemaLockConflict);
+  EXPECT_EQ(DeleteCartovault(m_path), kSchemaLockConflict);
+  Reopen();
+}
+
+TEST_F(CartovaultTest, TheExitOfAForkedChildLeavesItsParentsLocksAlone) {
+  Run(L"CREATE TABLE T (ID OBJECTID)");
+  Table table;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  ASSERT_EQ(table.SetWriteLock(), kOk);
+  EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(0), "");
+  tabrinx::LockManager rival{tabrinx::Path(m_folder.Wide("test.kvt"))};
+  EXPECT_EQ(rival.SetLock(u"T", tabrinx::LockKind::kRead), kLockConflict);
 }
 
 TEST_F(CartovaultTest, ObjectsOutliveWhatTheyCameFrom) {
