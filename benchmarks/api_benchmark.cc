@@ -1,5 +1,5 @@
 // The same work through the public API and through SQLite, without a sync for each row on either
-// side. Each pair of lines compares one job.
+// side unless the name says so. Each pair of lines compares one job.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
@@ -58,7 +58,8 @@ class TabrinxStore {
     if (asOne) m_table.FreeWriteLock();
   }
 
-  void CloseTable() { Require(m_vault.CloseTable(m_table) == kOk); }
+  // A table that nobody keeps open is closed, and so synced, by each statement.
+  void SyncEachStatement() { Require(m_vault.CloseTable(m_table) == kOk); }
 
   // Changes each row while a cursor stands on it.
   void ChangeEachRow(Change change) {
@@ -126,7 +127,7 @@ class SqliteStore {
     if (asOne) Run("COMMIT");
   }
 
-  void CloseTable() {}
+  void SyncEachStatement() { Run("PRAGMA synchronous = FULL"); }
 
   void ChangeEachRow(Change change) {
     Run("BEGIN");
@@ -224,7 +225,7 @@ void CompareWrite(const char* job, auto prepare, auto work) {
 void RegisterWrites() {
   const auto nothing = [](auto&) {};
   const auto createIndex = [](auto& store) { store.Run(kCreateIndex); };
-  const auto closeTable = [](auto& store) { store.CloseTable(); };
+  const auto syncEach = [](auto& store) { store.SyncEachStatement(); };
   const auto fill = [](auto& store) { store.Insert(kRows, true); };
   const auto insertSingly = [](auto& store) { store.Insert(kSingleWrites, false); };
   const auto insertBySql = [](auto& store) {
@@ -237,10 +238,17 @@ void RegisterWrites() {
   CompareWrite("InsertSingly", nothing, insertSingly);
   CompareWrite("InsertSinglyIndexed", createIndex, insertSingly);
   CompareWrite("InsertBySql", nothing, insertBySql);
-  CompareWrite("InsertBySqlTableClosed", closeTable, insertBySql);
+  CompareWrite("InsertBySqlSyncingEach", syncEach, insertBySql);
   CompareWrite("UpdateEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kUpdate); });
   CompareWrite("DeleteEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kDelete); });
   CompareWrite("CreateIndex", fill, createIndex);
+
+  const auto refill = [=](auto& store) {
+    fill(store);
+    store.Run("DELETE FROM T WHERE ID > 1");
+    fill(store);
+  };
+  CompareWrite("SelectAllInReusedSpace", refill, [](auto& store) { store.Run("SELECT * FROM T"); });
 }
 
 const bool kRegistered = [] {

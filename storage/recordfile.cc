@@ -104,43 +104,46 @@ const uint8_t* RecordFile::ViewThroughOtherWindow(int64_t position, int64_t size
       m_windows, [&](const Window& window) { return window.Covers(position, size); });
   size_t index = covering - m_windows.begin();
   if (covering == m_windows.end()) {
-    int64_t readSize = size;
-    index = size > kMaxReadAhead ? kLongRecordWindow : ChooseWindow(position, &readSize);
-    if (!Fill(m_windows[index], position, size, readSize)) return nullptr;
+    const Read read =
+        size > kMaxReadAhead ? Read{kLongRecordWindow, position, size} : PlanRead(position);
+    index = read.window;
+    if (!Fill(read, position + size)) return nullptr;
   }
   m_currentWindow = index;
   m_windows[index].lastUse = ++m_useCounter;
   return m_windows[index].At(position);
 }
 
-// The window whose stretch the read continues, or else the one unused for longest.
-size_t RecordFile::ChooseWindow(int64_t position, int64_t* readSize) const {
+// Into the window whose stretch the read continues, or else the one unused for longest. A stretch
+// can also go backwards: freed space is handed out last in, first out.
+RecordFile::Read RecordFile::PlanRead(int64_t position) const {
   size_t oldest = 0;
   for (size_t i = 0; i < kReadAheadWindows; ++i) {
     const Window& window = m_windows[i];
-    const int64_t length = window.end - window.begin;
-    if (length > 0 && position >= window.begin && position <= window.end + kMaxSkippedGap) {
-      *readSize = std::max(*readSize, std::min(2 * length, kMaxReadAhead));
-      return i;
+    const int64_t length = std::min(2 * (window.end - window.begin), kMaxReadAhead);
+    if (length > 0 && position >= window.begin - kMaxSkippedGap &&
+        position <= window.end + kMaxSkippedGap) {
+      const int64_t stepBack = position < window.begin ? std::min(position, length / 2) : 0;
+      return {i, position - stepBack, length};
     }
     if (window.lastUse < m_windows[oldest].lastUse) oldest = i;
   }
-  *readSize = std::max(*readSize, m_lookUpSize);
-  return oldest;
+  return {oldest, position, m_lookUpSize};
 }
 
-bool RecordFile::Fill(Window& window, int64_t position, int64_t neededSize, int64_t readSize) {
+bool RecordFile::Fill(const Read& read, int64_t neededEnd) {
+  Window& window = m_windows[read.window];
   window.begin = window.end = 0;
-  readSize = std::max(neededSize, std::min(readSize, m_size - position));
-  if (readSize > window.capacity) {
-    window.bytes = std::make_unique_for_overwrite<uint8_t[]>(readSize);
-    window.capacity = readSize;
+  const int64_t size = std::max(neededEnd, std::min(read.begin + read.size, m_size)) - read.begin;
+  if (size > window.capacity) {
+    window.bytes = std::make_unique_for_overwrite<uint8_t[]>(size);
+    window.capacity = size;
   }
   size_t count = 0;
-  if (!m_file.ReadAt(position, window.bytes.get(), readSize, &count)) return false;
-  window.begin = position;
-  window.end = position + static_cast<int64_t>(count);
-  return window.Covers(position, neededSize);
+  if (!m_file.ReadAt(read.begin, window.bytes.get(), size, &count)) return false;
+  window.begin = read.begin;
+  window.end = read.begin + static_cast<int64_t>(count);
+  return window.end >= neededEnd;
 }
 
 void RecordFile::DropWindows() {

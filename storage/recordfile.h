@@ -69,7 +69,7 @@ class RecordFile {
 
  private:
   // A copy of a part of the file. There are several, because a scan of a table with rewritten rows
-  // jumps between as many places, each of which moves forward.
+  // jumps between as many places, each of which moves on.
   struct Window {
     bool Covers(int64_t position, int64_t size) const {
       return position >= begin && position + size <= end;
@@ -82,15 +82,20 @@ class RecordFile {
     uint64_t lastUse = 0;
     std::unique_ptr<uint8_t[]> bytes;
   };
+  struct Read {
+    size_t window;
+    int64_t begin;
+    int64_t size;
+  };
   // A look-up reads about two average records, within these bounds.
   static constexpr int64_t kMinLookUpSize = 64;
   static constexpr int64_t kMaxLookUpSize = 512;
-  static constexpr size_t kReadAheadWindows = 4;
+  static constexpr size_t kReadAheadWindows = 8;
   static constexpr size_t kLongRecordWindow = kReadAheadWindows;
 
   const uint8_t* ViewThroughOtherWindow(int64_t position, int64_t size);
-  size_t ChooseWindow(int64_t position, int64_t* readSize) const;
-  bool Fill(Window& window, int64_t position, int64_t neededSize, int64_t readSize);
+  Read PlanRead(int64_t position) const;
+  bool Fill(const Read& read, int64_t neededEnd);
   void DropWindows();
   void UpdateWindows(int64_t position, std::span<const uint8_t> bytes);
   bool WriteBytes(int64_t position, std::span<const uint8_t> bytes);
