@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "schema/fieldset.h"
 #include "schema/fieldvalues.h"
@@ -22,6 +23,10 @@ struct RowBuffer {
   std::shared_ptr<FieldValues> values;
   // The row file of the table that the row belongs to; it stays the same when that is reopened.
   std::u16string table;
+  // The slots of that table's fields, and the schema generation for which they were found. Finding
+  // them for a wide row takes far longer than writing it.
+  mutable std::vector<int32_t> map = {};
+  mutable uint64_t mapGeneration = 0;
 };
 
 // What a Row holds. Unbinding keeps the buffer, so that a cursor's next row costs no counting.

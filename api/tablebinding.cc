@@ -24,14 +24,17 @@ int32_t FindColumn(const FieldSet& columns, TextView field) {
 
 // For each field of the table, the slot of the row's column of that name. A row from a search has
 // the columns of its select list, in that order.
-std::vector<int32_t> MapByName(const FieldSet& tableFields, const RowBuffer& row) {
+FieldMap MapByName(const TableSchema& schema, const RowBuffer& row) {
+  if (row.mapGeneration == schema.generation) return row.map;
   std::vector<int32_t> map;
-  map.reserve(tableFields.Count());
-  for (const Field* field : tableFields) {
+  map.reserve(schema.fieldCount);
+  for (const Field* field : *schema.fields) {
     const int32_t column = FindColumn(*row.fields, field->Name());
     map.push_back(column >= 0 ? row.values->Map()[column] : FieldValues::kNoSlot);
   }
-  return map;
+  row.map = std::move(map);
+  row.mapGeneration = schema.generation;
+  return row.map;
 }
 
 ValueRecord* ObjectIdRecord(const RowBuffer& row) {
@@ -126,7 +129,7 @@ HRESULT TableBinding::Insert(const RowBuffer* row) {
 // The fields that the row has no column for get their defaults.
 HRESULT TableBinding::InsertResultRow(const RowBuffer& row, int32_t* objectId) {
   const TableSchema& schema = m_datafile->GetSchema();
-  const std::vector<int32_t> map = MapByName(*schema.fields, row);
+  const FieldMap map = MapByName(schema, row);
   const std::unique_ptr<FieldValues> values = m_datafile->CreateRowValues(true);
   for (int32_t field = 0; field < schema.fieldCount; ++field) {
     if (map[field] >= 0) values->Change(field) = (*row.values)[map[field]].value;
@@ -144,8 +147,7 @@ HRESULT TableBinding::Update(const RowBuffer* row) {
   RETURN_IF_FAILED(GetObjectId(*row, &objectId));
   return UnderWriteLock([&] {
     QueryContext context(objectId);
-    return m_datafile->UpdateRow(context, *row->values,
-                                 MapByName(*m_datafile->GetSchema().fields, *row));
+    return m_datafile->UpdateRow(context, *row->values, MapByName(m_datafile->GetSchema(), *row));
   });
 }
 

@@ -74,14 +74,18 @@ bool SqlNode::GetResultFieldType(qarvFieldType& resultType, int32_t& length) con
 }
 
 bool SqlNode::BindVariant(const VARIANT& variant) {
-  SetNull();
-  if (IsNullVariant(variant)) return true;
-  if (dataType == dataTypeCharacter) {
-    if (variant.vt == VT_BSTR) SetText(BstrView(variant.bstrVal));
+  if (IsNullVariant(variant)) {
+    SetNull();
+    return true;
+  }
+  if (dataType == dataTypeCharacter && variant.vt == VT_BSTR) {
+    SetText(BstrView(variant.bstrVal));
   } else if (dataType == dataTypeBinary) {
     SetNumber(1);
-  } else if (const std::optional<double> number = NumberOf(variant)) {
+  } else if (const auto number = NumberOf(variant); number && dataType != dataTypeCharacter) {
     SetNumber(*number);
+  } else {
+    SetNull();
   }
   return !isNull;
 }

@@ -45,6 +45,7 @@ HRESULT StandardContext::Create(const RowFormat& format, QueryContext& query, Fi
 
   std::vector<int32_t> fields;
   RETURN_IF_FAILED(context->m_filter.ListFields(format, &fields));
+  if (!fields.empty()) context->m_filterFieldCount = std::ranges::max(fields) + 1;
   for (int32_t field = 0; field < schema.fieldCount; ++field) {
     if (SlotOf(fieldMap, field) >= 0) fields.push_back(field);
   }
@@ -74,7 +75,7 @@ HRESULT RowCursor::Check() const {
   return fits ? S_OK : E_UNEXPECTED;
 }
 
-HRESULT RowCursor::ReadCurrentRow() {
+HRESULT RowCursor::ReadRow(bool applyFilter) {
   const int32_t objectId = m_query.GetObjectId();
   StoredRow& row = m_context->m_row;
   m_context->m_holdsRow = false;
@@ -82,9 +83,15 @@ HRESULT RowCursor::ReadCurrentRow() {
     row.objectId = objectId;
     return m_files.FindRow(objectId);
   }
-  const HRESULT result = m_files.ReadRow(objectId, m_context->m_portion, &row);
+  HRESULT result = m_files.ReadRow(objectId, m_context->m_portion, &row);
+  if (result == S_OK && applyFilter) {
+    RETURN_IF_FAILED(m_format.layout.Parse(&row, m_context->m_filterFieldCount));
+    result = m_context->m_filter.Test(m_format, m_query, row);
+  }
   if (result != S_OK) return result;
-  RETURN_IF_FAILED(m_format.layout.Parse(&row, m_context->m_portion.FieldCount()));
+  if (!applyFilter || m_context->m_portion.FieldCount() > m_context->m_filterFieldCount) {
+    RETURN_IF_FAILED(m_format.layout.Parse(&row, m_context->m_portion.FieldCount()));
+  }
   m_context->m_holdsRow = true;
   return S_OK;
 }
@@ -101,10 +108,7 @@ HRESULT RowCursor::MoveToNextCandidate() {
 HRESULT RowCursor::MoveToNextRow() {
   for (;;) {
     if (const HRESULT moved = MoveToNextCandidate(); moved != S_OK) return moved;
-    HRESULT result = ReadCurrentRow();
-    if (result == S_OK && !m_context->m_filter.PassesAll()) {
-      result = m_context->m_filter.Test(m_format, m_query, m_context->m_row);
-    }
+    const HRESULT result = ReadRow(/*applyFilter=*/!m_context->m_filter.PassesAll());
     if (result == S_OK || FAILED(result)) return result;
   }
 }

@@ -43,6 +43,7 @@ class StandardContext final : public FormatSpecificContext {
   const size_t m_tableFileCount;
   RowPortion m_portion;
   RowFilter m_filter;
+  int32_t m_filterFieldCount = 0;  // The filter reads no field beyond these leading ones.
   const bool m_idsOnly;
   std::vector<Expression> m_expressions;
   std::vector<Variant> m_expressionValues;
@@ -63,7 +64,7 @@ class RowCursor {
   // To the next row that passes the filters, or kEndOfRows.
   HRESULT MoveToNextRow();
   // To the row of the query's object id, or kNoRowAtObjectId.
-  HRESULT ReadCurrentRow();
+  HRESULT ReadCurrentRow() { return ReadRow(/*applyFilter=*/false); }
 
   // These read the row on which the cursor stands.
   HRESULT GetValues(FieldValues& values, FieldMap fieldMap);
@@ -73,6 +74,8 @@ class RowCursor {
 
  private:
   HRESULT MoveToNextCandidate();
+  // S_FALSE for a row that the filter refuses, of which only the fields it tests are parsed.
+  HRESULT ReadRow(bool applyFilter);
 
   const RowFormat& m_format;
   const TableFiles& m_files;
