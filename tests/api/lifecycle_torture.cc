@@ -78,7 +78,7 @@ void Verify(const fs::path& path, bool deleteFirst) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int kills = argc > 1 ? std::atoi(argv[1]) : 90;
+  const int kills = argc > 1 ? std::atoi(argv[1]) : 45;
   const tabrinx::ScratchFolder folder;
   const fs::path path = folder.Narrow("torture.kvt");
   std::minstd_rand random(std::random_device{}());

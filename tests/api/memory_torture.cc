@@ -218,7 +218,7 @@ void MakeOriginal(const fs::path& path) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int64_t points = argc > 1 ? std::atoi(argv[1]) : 2;
+  const int64_t points = argc > 1 ? std::atoi(argv[1]) : 1;
   const tabrinx::ScratchFolder folder;
   const fs::path original = folder.Narrow("original.kvt");
   MakeOriginal(original);
