@@ -60,7 +60,9 @@ HRESULT Datafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
 HRESULT Datafile::Copy(std::u16string_view folder, std::u16string_view newName) const {
   const std::u16string oldName = m_path.GetBaseName();
   const std::u16string baseName = newName.empty() ? oldName : std::u16string(newName);
-  for (const std::u16string& name : ListTableFiles(m_path)) {
+  const std::vector<std::u16string> names = ListTableFiles(m_path);
+  if (names.empty() && GetFileFormat() != DatafileFormat::kVirtual) return E_FAIL;
+  for (const std::u16string& name : names) {
     const Path source = Path(m_path.GetDirectory()) / name;
     const Path target = Path(folder) / (baseName + name.substr(oldName.size()));
     if (!File::Copy(source, target, /*failIfExists=*/false)) {

@@ -175,11 +175,12 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
 bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {
   // The bitmap follows the last entry, so the eight bytes are always there.
   bool mapped = m_mapping.Covers(place, sizeof(uint64_t));
-  if (!mapped &&
-      (++m_entryWrites > kWritesBeforeMapping || !IsWrittenAtomically(place, m_offsetWidth))) {
+  const bool canTear = !IsWrittenAtomically(place, m_offsetWidth);
+  if (!mapped && (++m_entryWrites > kWritesBeforeMapping || canTear)) {
     // Reserving fills the holes that a copying program may have left. The mapping has room to grow.
-    mapped =
-        m_file.Reserve(0, m_fileSize) && m_mapping.Map(m_file.GetDescriptor(), 0, 2 * m_fileSize);
+    const bool reserved = Check(m_file.Reserve(0, m_fileSize));
+    if (!reserved && canTear) return false;
+    mapped = reserved && m_mapping.Map(m_file.GetDescriptor(), 0, 2 * m_fileSize);
     if (!mapped) m_entryWrites = 0;
   }
   if (mapped) {

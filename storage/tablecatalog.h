@@ -102,7 +102,9 @@ class TableLockHolder {
     return result;
   }
 
-  // Giving back the last write lock flushes the table, so writers should look at the result.
+  // Giving back the last write lock flushes the table. A failure of that takes no row back: the
+  // next holder derives what is missing. So it must not pass for a failed change, which gets
+  // repeated.
   HRESULT Release() {
     if (!m_held) return S_OK;
     m_held = false;

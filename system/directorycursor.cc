@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <memory>
 
 #include "platform/filesharing.h"
@@ -65,13 +66,16 @@ void DirectoryCursor::Open(std::u16string_view directory, std::u16string_view pa
 
   const std::unique_ptr<DIR, ListingCloser> listing(opendir(NativeFileName(directory).c_str()));
   if (!listing) return;
-  while (const dirent* entry = readdir(listing.get())) {
+  // Only errno tells a failure from the end.
+  for (const dirent* entry; (errno = 0, entry = readdir(listing.get())) != nullptr;) {
     std::u16string name = FromNativeFileName(entry->d_name);
     if (!MatchesPattern(name, pattern)) continue;
     const unsigned char type = TypeOf(listing.get(), *entry);
     const bool isSystem = type != DT_DIR && type != DT_REG && type != DT_LNK;
     m_entries.push_back({std::move(name), type == DT_DIR, isSystem});
   }
+  // Half a list would pass for the whole.
+  if (errno != 0) m_entries.clear();
   std::ranges::sort(m_entries, {}, &Entry::name);
 }
 

@@ -63,7 +63,6 @@ HRESULT SqlInsertCommand::Execute() {
   RETURN_IF_FAILED(MapColumns(*fields));
   RETURN_IF_FAILED(m_statement.values ? ConvertValueList(*fields) : ConvertSelectedRows(*fields));
   result = InsertRows(*table);
-  if (SUCCEEDED(result)) result = writeLock.Release();
   return FAILED(result) ? ReportError(result, name) : S_OK;
 }
 

@@ -172,9 +172,7 @@ HRESULT SqlUpdateCommand::Execute() {
   HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
   if (FAILED(result)) return ReportError(result, name);
 
-  RETURN_IF_FAILED(RowUpdater(m_statement, query, context, *table).Run());
-  result = writeLock.Release();
-  return FAILED(result) ? ReportError(result, name) : S_OK;
+  return RowUpdater(m_statement, query, context, *table).Run();
 }
 
 HRESULT SqlDeleteCommand::Execute() {
@@ -191,8 +189,7 @@ HRESULT SqlDeleteCommand::Execute() {
       const std::vector<int32_t> noFields(table->GetSchema().fieldCount, FieldValues::kNoSlot);
       RETURN_IF_FAILED(query.OpenSortedEnumerator(*table, context, noFields));
     }
-    RETURN_IF_FAILED(m_statement.where ? table->DeleteAllRows(context) : table->Truncate());
-    return writeLock.Release();
+    return m_statement.where ? table->DeleteAllRows(context) : table->Truncate();
   };
   const HRESULT result = deleteRows();
   return FAILED(result) ? ReportError(result, name) : S_OK;
