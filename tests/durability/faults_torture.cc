@@ -1,0 +1,370 @@
+// Runs short scripts of changes, and lets the n-th system call fail or be the process's last. Then
+// the table must hold exactly what was acknowledged, its indexes must agree with a scan, and
+// writing must go on: for the victim, for a user who had the table open all along, and for a
+// newcomer.
+//
+//   faults_torture                    a sample of the n, in seconds
+//   faults_torture STRIDE [NAME]      every STRIDE-th n, for every fault and each script whose name
+//                                     contains NAME; 1 takes an hour for all of them
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <filesystem>
+#include <optional>
+
+#include "system/resultcodes.h"
+#include "tests/durability/systemfaults.h"
+#include "tests/durability/tableuser.h"
+#include "tests/support/childprocess.h"
+#include "tests/support/scratchfolder.h"
+
+namespace tabrinx {
+namespace {
+
+namespace fs = std::filesystem;
+using enum Step::Kind;
+
+// As many as a page of the text index holds, so that the next row splits it.
+constexpr int32_t kInitialRows = 24;
+
+// Under the address sanitizer a trial takes many times as long.
+#ifdef __SANITIZE_ADDRESS__
+constexpr int64_t kSampleThinning = 12;
+#else
+constexpr int64_t kSampleThinning = 1;
+#endif
+
+struct Script {
+  std::string name;
+  std::vector<Step> steps;
+  double gridSize = 16;
+  // What an earlier writer was doing when it died. The script is tried after each such death.
+  std::vector<Step> fatalSteps = {};
+  // Each script is run on a table of one file and on one with blobs and shapes out of line.
+  std::u16string keyword = {};
+  // The victim holds this throughout; besides, each step takes the lock that it needs.
+  LockKind heldLock = LockKind::kNone;
+};
+
+std::vector<Script> MakeScripts() {
+  std::vector<Step> run = {{kInsertAtKey, 1000}};
+  for (int32_t key = 1001; key < 1040; ++key) run.push_back({kInsert, key, 0, 600});
+  const Script kinds[] = {
+      {"insert", {{kInsert, 30, 1, 10}, {kInsert, 31, 0, 40000}, {kQuery}, {kInsert, 32}}},
+      {"update",
+       {{kUpdate, 3, 1, 9000},
+        {kUpdate, 3, 2, 5},
+        {kUpdate, 4, 1, 0},
+        {kUpdate, 24, 3, 600},
+        {kQuery}}},
+      {"delete",
+       {{kDeleteBySql, 5}, {kDelete, 24}, {kQuery}, {kInsertAtKey, 24, 1}, {kInsert, 30, 0, 90}}},
+      {"truncate", {{kTruncate}, {kQuery}, {kInsert, 30}, {kInsert, 31, 1, 10}}},
+      {"refused",
+       {{kInsert, 30, Step::kOversize, 10}, {kUpdate, 7, Step::kOversize, 1}, {kDelete, 8}}},
+      {"index", {{kCreateIndex}, {kInsert, 30}, {kDropIndex}, {kDelete, 2}, {kCreateTable}}},
+      {"load",
+       {{kLoadOnlyOn},
+        {kInsert, 30, 2, 10},
+        {kDelete, 2},
+        {kUpdate, 3, 1},
+        {kQuery},
+        {kLoadOnlyOff},
+        {kInsert, 31}},
+       /*gridSize=*/0},
+      // Block 1 goes between two others, and the entry of row 1636 lies in two pages.
+      {"blocks",
+       {{kInsertAtKey, 5000},
+        {kInsertAtKey, 1636, 0, 10},
+        {kUpdate, 1636, 1, 5000},
+        {kDelete, 5000},
+        {kQuery}}},
+      {"many", run},
+      {"reopen", {{kInsert, 30, 1, 10}, {kClose}, {kQuery}, {kUpdate, 3, 1, 0}, {kClose}}},
+      {.name = "recovery",
+       .steps = {{kDelete, 9}, {kInsert, 31, 0, 10}, {kQuery}},
+       .fatalSteps = {{kDelete, 4}, {kUpdate, 3, 1, 9000}, {kInsertAtKey, 2000, 0, 10}}},
+  };
+  std::vector<Script> scripts;
+  for (const Script& kind : kinds) {
+    for (const bool outOfLine : {false, true}) {
+      for (const auto& [lock, lockName] : {std::pair{LockKind::kNone, "/unlocked"},
+                                           {LockKind::kRead, "/reading"},
+                                           {LockKind::kWrite, "/writing"}}) {
+        if (kind.name == "many" && lock != LockKind::kWrite) continue;
+        if (kind.name == "reopen" && lock != LockKind::kNone) continue;
+        Script& script = scripts.emplace_back(kind);
+        script.name += (outOfLine ? "/outofline" : "/inline") + std::string(lockName);
+        script.keyword = outOfLine ? u"GEOMETRY_AND_BLOB_OUTOFLINE" : u"";
+        script.heldLock = lock;
+      }
+    }
+  }
+  return scripts;
+}
+
+// What the victim leaves for its parent.
+struct Diary {
+  size_t stepsDone = 0;
+  std::array<bool, 64> succeeded = {};
+  // The number of steps that took effect before the intruder's.
+  std::optional<size_t> intrudedAfter;
+  int64_t calls = 0;
+  char complaint[512] = {};
+};
+
+// One script, and the workspace as it is before each trial.
+class Trials {
+ public:
+  explicit Trials(const Script& script) : m_script(script) {
+    TableUser user(Path(m_folder.Wide("initial")));
+    bool made = SUCCEEDED(user.Create(script.keyword, script.gridSize));
+    for (int32_t key = 1; key <= kInitialRows; ++key) {
+      made = made && user.Perform({kInsert, key, 0, key % 3 == 2 ? 0 : 300}, &m_initial);
+    }
+    if (!made) throw std::runtime_error("cannot make the workspace");
+  }
+
+  // From now on the trials begin with what the fatal steps leave when their n-th call is their
+  // last. False when they have fewer calls.
+  bool BeginAfterDeath(int64_t call) {
+    const Script fatal{.name = {}, .steps = m_script.fatalSteps, .heldLock = LockKind::kWrite};
+    RestoreWorkspace();
+    if (RunVictim(fatal, Fault::kDeath, call) != kDeathStatus) return false;
+    TableUser reader(m_path);
+    reader.Open();
+    m_initial = ModelAfter(fatal, reader, /*victimDied=*/true);
+    fs::remove_all(m_folder.Narrow("initial"));
+    fs::copy(m_folder.Narrow("trial"), m_folder.Narrow("initial"));
+    return true;
+  }
+
+  // Empty when all is well.
+  std::string Try(Fault fault, int64_t call) {
+    RestoreWorkspace();
+    TableUser witness(m_path);
+    if (witness.Run({kQuery}, m_initial) != S_OK) return "witness: cannot read the table";
+
+    const int status = RunVictim(m_script, fault, call);
+    if (status != 0 && status != kDeathStatus)
+      return "the victim ended with " + std::to_string(status);
+    if (m_diary->complaint[0] != 0) return m_diary->complaint;
+    return Inspect(witness, ModelAfter(m_script, witness, /*victimDied=*/status != 0));
+  }
+
+  bool WasCallReached(int64_t call) const { return m_diary->calls >= call; }
+  std::string ResultsOfLastTrial() const {
+    std::string text;
+    for (size_t i = 0; i < m_diary->stepsDone; ++i) text += m_diary->succeeded[i] ? '+' : '-';
+    return text;
+  }
+
+ private:
+  static constexpr Step kVictimsLastStep = {kInsert, 9000, 0, 20};
+  static constexpr Step kIntrudersStep = {kInsert, 8000, 2, 30};
+
+  void RestoreWorkspace() const {
+    fs::remove_all(m_folder.Narrow("trial"));
+    fs::copy(m_folder.Narrow("initial"), m_folder.Narrow("trial"));
+  }
+
+  int RunVictim(const Script& script, Fault fault, int64_t call) {
+    *m_diary = {};
+    ChildProcess victim([&] {
+      PlayVictim(script, fault, call);
+      return 0;
+    });
+    const int status = victim.Wait();
+    if (status == kDeathStatus) m_diary->calls = call;
+    return status;
+  }
+
+  void Complain(const std::string& complaint) {
+    if (m_diary->complaint[0] == 0)
+      complaint.copy(m_diary->complaint, sizeof m_diary->complaint - 1);
+  }
+
+  void PlayVictim(const Script& script, Fault fault, int64_t call) {
+    TableUser victim(m_path);
+    TableLockHolder held(&victim.GetCatalog(), TableUser::kTable, script.heldLock);
+    if (FAILED(victim.Open()) || FAILED(held.Acquire())) return Complain("victim: cannot begin");
+
+    Model model = m_initial;
+    const Step* current = nullptr;
+    InjectFault(fault, call, [&] { PlayIntruder(*current, &model); });
+    for (const Step& step : script.steps) {
+      current = &step;
+      TakeFailedSync();
+      const HRESULT result = victim.Run(step, model);
+      if (result == TableUser::kWrongAnswer) Complain("victim: a query gave a wrong answer");
+      if (step.kind == kClose && TakeFailedSync() && SUCCEEDED(result)) {
+        Complain("victim: was not told that the rows may not be on the disk");
+      }
+      if (SUCCEEDED(result)) model.Apply(step);
+      if (m_diary->intrudedAfter == m_diary->stepsDone + 1) model.Apply(kIntrudersStep);
+      m_diary->succeeded[m_diary->stepsDone++] = SUCCEEDED(result);
+    }
+    if (script.heldLock == LockKind::kWrite) held.Release();
+    m_diary->calls = CountedCalls();
+    InjectFault(Fault::kNone);
+
+    if (!victim.Perform(kVictimsLastStep, &model)) Complain("victim: cannot go on writing");
+    const std::string difference = victim.FindDifference(model, /*needsIndexes=*/false);
+    if (!difference.empty()) Complain("victim: " + difference);
+  }
+
+  // Opens the table in the middle of `step`. Unless the locks refuse it, it finds the table as it
+  // is before or after that step, and adds a row.
+  void PlayIntruder(const Step& step, Model* model) {
+    // Its look-up would wait a second for the list of tables.
+    if (step.kind == kCreateTable) return;
+    TableUser intruder(m_path);
+    if (FAILED(intruder.Open())) return Complain("intruder: cannot open the table");
+    HRESULT result = intruder.Run({kQuery}, *model);
+    if (result == kErrLockConflict) return;
+    const bool isStepDone = result == TableUser::kWrongAnswer;
+    if (isStepDone) {
+      Model after = *model;
+      after.Apply(step);
+      result = intruder.Run({kQuery}, after);
+    }
+    if (result != S_OK) return Complain("intruder: a query failed or gave a wrong answer");
+    if (FAILED(intruder.Run(kIntrudersStep, *model))) return;
+    m_diary->intrudedAfter = m_diary->stepsDone + isStepDone;
+    if (!isStepDone) model->Apply(kIntrudersStep);
+  }
+
+  // The step under way at a death may have been done, but then entirely: `reader` finds out.
+  Model ModelAfter(const Script& script, TableUser& reader, bool victimDied) const {
+    Model model = m_initial;
+    for (size_t i = 0; i <= m_diary->stepsDone; ++i) {
+      if (m_diary->intrudedAfter == i) model.Apply(kIntrudersStep);
+      if (m_diary->succeeded[i]) model.Apply(script.steps[i]);
+    }
+    if (!victimDied) {
+      model.Apply(kVictimsLastStep);
+    } else if (m_diary->stepsDone < script.steps.size() &&
+               !reader.FindDifference(model, /*needsIndexes=*/false).empty()) {
+      model.Apply(script.steps[m_diary->stepsDone]);
+    }
+    return model;
+  }
+
+  std::string Inspect(TableUser& witness, Model model) {
+    std::string difference = witness.FindDifference(model, /*needsIndexes=*/false);
+    if (!difference.empty()) return "witness: " + difference;
+
+    TableUser newcomer(m_path);
+    if (FAILED(newcomer.Open())) return "newcomer: cannot open the workspace";
+    difference = newcomer.FindDifference(model, /*needsIndexes=*/false);
+    if (!difference.empty()) return "newcomer: " + difference;
+
+    for (const Step& step : {Step{kInsert, 9001}, {kInsert, 9002, 1, 300}, {kInsert, 9003, 0, 5}}) {
+      if (!witness.Perform(step, &model)) return "witness: cannot go on writing";
+    }
+    difference = newcomer.FindDifference(model, /*needsIndexes=*/true);
+    return difference.empty() ? "" : "after more writing: " + difference;
+  }
+
+  const Script& m_script;
+  const ScratchFolder m_folder;
+  const Path m_path{m_folder.Wide("trial")};
+  const SharedMemory<Diary> m_diary;
+  Model m_initial;
+};
+
+const std::map<Fault, const char*> kFaultNames = {{Fault::kDeath, "death"},
+                                                  {Fault::kOneError, "one error"},
+                                                  {Fault::kBrokenDisk, "broken disk"},
+                                                  {Fault::kFullDisk, "full disk"},
+                                                  {Fault::kNoDescriptors, "no descriptors"},
+                                                  {Fault::kIntruder, "intruder"}};
+
+// Counts trials and tells of those that fail.
+class Campaign {
+ public:
+  void Run(const Script& script, Fault fault, int64_t stride) {
+    if (script.fatalSteps.empty()) {
+      Trials trials(script);
+      return Sweep(trials, script.name, fault, stride);
+    }
+    for (int64_t death = 1;; death += stride) {
+      Trials trials(script);
+      if (!trials.BeginAfterDeath(death)) return;
+      Sweep(trials, script.name + " after death at call " + std::to_string(death), fault, stride);
+    }
+  }
+
+  int Finish() const {
+    std::printf("%ld trials, %ld failed\n", m_trialCount, m_failureCount);
+    return m_trialCount > 0 && m_failureCount == 0 ? 0 : 1;
+  }
+
+ private:
+  // Until a call is asked for that the script does not reach.
+  void Sweep(Trials& trials, const std::string& name, Fault fault, int64_t stride) {
+    for (int64_t call = 1 + m_trialCount % stride;; call += stride) {
+      ++m_trialCount;
+      if (const std::string complaint = trials.Try(fault, call); !complaint.empty()) {
+        ++m_failureCount;
+        std::printf("%s, %s at call %ld, steps %s: %s\n", name.c_str(), kFaultNames.at(fault), call,
+                    trials.ResultsOfLastTrial().c_str(), complaint.c_str());
+        std::fflush(stdout);
+      }
+      if (!trials.WasCallReached(call)) return;
+    }
+  }
+
+  int64_t m_trialCount = 0;
+  int64_t m_failureCount = 0;
+};
+
+int Torture(int64_t stride, std::string_view namePart) {
+  Campaign campaign;
+  for (const Script& script : MakeScripts()) {
+    if (script.name.find(namePart) == std::string::npos) continue;
+    for (const auto& [fault, name] : kFaultNames) campaign.Run(script, fault, stride);
+  }
+  return campaign.Finish();
+}
+
+// Each script and each fault at least once, and densely where mistakes have been made.
+int TortureSample() {
+  const struct {
+    const char* script;
+    Fault fault;
+    int64_t stride;
+  } kSample[] = {{"insert/outofline/unlocked", Fault::kFullDisk, 3},
+                 {"update/outofline/writing", Fault::kDeath, 2},
+                 {"update/outofline/unlocked", Fault::kBrokenDisk, 5},
+                 {"update/inline/reading", Fault::kNoDescriptors, 1},
+                 {"delete/inline/unlocked", Fault::kBrokenDisk, 4},
+                 {"truncate/inline/writing", Fault::kNoDescriptors, 1},
+                 {"refused/inline/writing", Fault::kOneError, 1},
+                 {"blocks/inline/writing", Fault::kBrokenDisk, 1},
+                 {"index/inline/unlocked", Fault::kDeath, 7},
+                 {"load/inline/unlocked", Fault::kIntruder, 11},
+                 {"many/outofline/writing", Fault::kFullDisk, 2},
+                 {"reopen/inline/unlocked", Fault::kOneError, 7},
+                 {"recovery/outofline/unlocked", Fault::kDeath, 17}};
+  const std::vector<Script> scripts = MakeScripts();
+  Campaign campaign;
+  for (const auto& [name, fault, stride] : kSample) {
+    const auto script = std::ranges::find(scripts, name, &Script::name);
+    if (script == scripts.end()) throw std::logic_error(name);
+    campaign.Run(*script, fault, stride * kSampleThinning);
+  }
+  return campaign.Finish();
+}
+
+}  // namespace
+}  // namespace tabrinx
+
+// Freed memory that is held back would be copied at every fork.
+extern "C" const char* __asan_default_options() { return "quarantine_size_mb=8"; }
+
+int main(int argc, char** argv) {
+  if (argc < 2) return tabrinx::TortureSample();
+  return tabrinx::Torture(std::max(std::atol(argv[1]), 1L), argc > 2 ? argv[2] : "");
+}

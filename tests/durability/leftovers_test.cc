@@ -1,0 +1,79 @@
+// Files that somebody else left behind, met under bad conditions.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "system/resultcodes.h"
+#include "tests/durability/systemfaults.h"
+#include "tests/durability/tableuser.h"
+#include "tests/support/scratchfolder.h"
+
+namespace tabrinx {
+namespace {
+
+using namespace std::string_literals;
+
+class LeftoversTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    TableUser user(m_path);
+    ASSERT_EQ(user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
+    ASSERT_TRUE(user.Perform({Step::kInsert, 1, 0, 10}, &m_model));
+    TableEntry entry;
+    ASSERT_EQ(user.GetCatalog().LookUpTable(TableUser::kTable, &entry), S_OK);
+    m_rowFile = user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false).Text();
+  }
+
+  const ScratchFolder m_folder;
+  const Path m_path{m_folder.Wide()};
+  std::filesystem::path m_rowFile;
+  Model m_model;
+};
+
+TEST_F(LeftoversTest, NoFailedCallLetsANewWorkspaceReplaceOneThatLostItsMarker) {
+  const std::string marker = m_folder.Narrow("kvt");
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    std::filesystem::remove(marker);
+    Catalog catalog(m_path);
+    InjectFault(Fault::kOneError, call);
+    const HRESULT result = catalog.Create();
+    calls = std::max(calls, CountedCalls());
+    InjectFault(Fault::kNone);
+    ASSERT_TRUE(FAILED(result)) << call;
+    ASSERT_TRUE(std::filesystem::exists(m_rowFile)) << call;
+  }
+}
+
+TEST_F(LeftoversTest, ACopyThatCannotListTheFilesFails) {
+  const ScratchFolder target;
+  Catalog catalog(m_path);
+  Datafile* table = nullptr;
+  ASSERT_EQ(catalog.Open(), S_OK);
+  ASSERT_EQ(catalog.OpenDatafile(TableUser::kTable, OpenMode::kReadOnly, &table), S_OK);
+  InjectFault(Fault::kNoDescriptors, 1);
+  const HRESULT result = table->Copy(target.Wide());
+  InjectFault(Fault::kNone);
+  EXPECT_TRUE(FAILED(result));
+}
+
+TEST_F(LeftoversTest, AnUndoFileThatMakesNoSenseChangesNothing) {
+  const std::string contents[] = {
+      "\1\0\0\0\1\0\0\0\1\0\0\0\xFF\xFF\xFF\xFF"s,  // a record longer than the file
+      "\1\0\0\0\xFF\xFF\xFF\xFF\1\0\0\0\0\0\0\0"s,  // more records than there are
+      "\1\0\0\0\1\0\0\0\7\0\0\0\1\0\0\0x"s,         // no such table file
+      "\x09\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0x"s,       // no such row
+  };
+  for (int32_t key = 2; const std::string& bytes : contents) {
+    std::ofstream(std::filesystem::path(m_rowFile).replace_extension("undo")) << bytes;
+    TableUser user(m_path);
+    EXPECT_EQ(user.Run({Step::kQuery}, m_model), S_OK) << key;
+    EXPECT_TRUE(user.Perform({Step::kInsert, key}, &m_model));
+    EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "") << key;
+    ++key;
+  }
+}
+
+}  // namespace
+}  // namespace tabrinx
