@@ -5,7 +5,7 @@
 //
 //   faults_torture                    a sample of the n, in seconds
 //   faults_torture STRIDE [NAME]      every STRIDE-th n, for every fault and each script whose name
-//                                     contains NAME; 1 takes an hour for all of them
+//                                     contains NAME; 1 takes hours for all of them
 
 #include <algorithm>
 #include <array>
@@ -342,7 +342,7 @@ int TortureSample() {
                  {"delete/inline/unlocked", Fault::kBrokenDisk, 4},
                  {"truncate/inline/writing", Fault::kNoDescriptors, 1},
                  {"refused/inline/writing", Fault::kOneError, 1},
-                 {"blocks/inline/writing", Fault::kBrokenDisk, 1},
+                 {"blocks/inline/unlocked", Fault::kBrokenDisk, 1},
                  {"index/inline/unlocked", Fault::kDeath, 7},
                  {"load/inline/unlocked", Fault::kIntruder, 11},
                  {"many/outofline/writing", Fault::kFullDisk, 2},
