@@ -16,6 +16,7 @@ using namespace TabrinxAPI;
 constexpr int kRows = 1'000'000;
 constexpr int kGroups = 100'000;
 constexpr int kSingleWrites = 10'000;
+constexpr int kSyncedWrites = 1'000;
 constexpr char kCreateIndex[] = "CREATE INDEX ByCode ON T (Code)";
 
 enum class Change { kUpdate, kDelete };
@@ -228,17 +229,19 @@ void RegisterWrites() {
   const auto syncEach = [](auto& store) { store.SyncEachStatement(); };
   const auto fill = [](auto& store) { store.Insert(kRows, true); };
   const auto insertSingly = [](auto& store) { store.Insert(kSingleWrites, false); };
-  const auto insertBySql = [](auto& store) {
-    for (int i = 0; i < kSingleWrites; ++i) {
-      store.Run("INSERT INTO T (Code, Name) VALUES (" + std::to_string(CodeOf(i)) + ", 'name')");
-    }
+  const auto insertBySql = [](int count) {
+    return [=](auto& store) {
+      for (int i = 0; i < count; ++i) {
+        store.Run("INSERT INTO T (Code, Name) VALUES (" + std::to_string(CodeOf(i)) + ", 'name')");
+      }
+    };
   };
   CompareWrite("InsertUnderOneLock", nothing, fill);
   CompareWrite("InsertUnderOneLockIndexed", createIndex, fill);
   CompareWrite("InsertSingly", nothing, insertSingly);
   CompareWrite("InsertSinglyIndexed", createIndex, insertSingly);
-  CompareWrite("InsertBySql", nothing, insertBySql);
-  CompareWrite("InsertBySqlSyncingEach", syncEach, insertBySql);
+  CompareWrite("InsertBySql", nothing, insertBySql(kSingleWrites));
+  CompareWrite("InsertBySqlSyncingEach", syncEach, insertBySql(kSyncedWrites));
   CompareWrite("UpdateEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kUpdate); });
   CompareWrite("DeleteEachRow", fill, [](auto& store) { store.ChangeEachRow(Change::kDelete); });
   CompareWrite("CreateIndex", fill, createIndex);
