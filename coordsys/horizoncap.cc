@@ -104,7 +104,8 @@ kx_horizon* RingHoldingPole(const Boundary& boundary) {
   }
   const auto unrolled = [&](int index) {
     const LonLat point = PointOf(*turn, (first + index) % count);
-    return LonLat{side * point.lon + (1 - index / count) * kTwoPi, point.lat};
+    const int turnsAhead = 1 - index / count;
+    return LonLat{side * point.lon + turnsAhead * kTwoPi, point.lat};
   };
 
   // The second turn passes longitude 0, whose latitude both ends of the band have.

@@ -28,8 +28,8 @@ constexpr int kLastCode = std::ranges::max(kProjections, {}, &kx_projlist_entry:
 constexpr auto kIndexOfCode = [] {
   std::array<int8_t, kLastCode - kFirstCode + 1> indexes{};
   indexes.fill(-1);
-  for (int8_t i = 0; i < std::ssize(kProjections); ++i) {
-    indexes[kProjections[i].code - kFirstCode] = i;
+  for (int i = 0; i < std::ssize(kProjections); ++i) {
+    indexes[kProjections[i].code - kFirstCode] = static_cast<int8_t>(i);
   }
   return indexes;
 }();

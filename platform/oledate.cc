@@ -89,7 +89,7 @@ std::optional<std::tm> ConvertDateToTm(double date) {
   if (!IsValidDate(date)) return std::nullopt;
   // Day and time are rounded apart: before day 0, too, 23:59:59.6 belongs to the following day.
   const double wholeDays = std::trunc(date);
-  const int seconds = static_cast<int>(std::abs(date - wholeDays) * kSecondsPerDay + 0.5);
+  const int seconds = static_cast<int>(std::lround(std::abs(date - wholeDays) * kSecondsPerDay));
   const chrono::sys_days day =
       kDayZero + chrono::days(static_cast<int>(wholeDays) + seconds / kSecondsPerDay);
   const chrono::year_month_day calendar(day);

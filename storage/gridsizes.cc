@@ -73,7 +73,7 @@ void GridSizeStatistics::AddEnvelope(const WKSEnvelope& envelope) {
   }
   const double size =
       std::clamp(envelope.MaxDimension(), kSmallestCountedSize, kLargestCountedSize);
-  ++m_counts[static_cast<int32_t>(kClassesPerLogUnit * std::log(size) + 0.5)];
+  ++m_counts[static_cast<int32_t>(std::trunc(kClassesPerLogUnit * std::log(size) + 0.5))];
   m_largestSize = std::max(m_largestSize, size);
 }
 

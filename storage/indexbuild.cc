@@ -181,7 +181,7 @@ HRESULT IndexManager::FeedRows(Descriptors descriptors) {
   }
   if (fields.empty()) return S_OK;
   std::ranges::sort(fields);
-  fields.erase(std::ranges::unique(fields).begin(), fields.end());
+  fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
   return m_table->ScanRowKeys(fields, [&](int32_t objectId, const RowKeys& keys) {
     for (IndexInfo* descriptor : descriptors) {
       RETURN_IF_FAILED(descriptor->InsertRowKeys(objectId, keys));

@@ -116,7 +116,8 @@ class KeySearch {
   static void SortAndThin(std::vector<Bound>* bounds) {
     const auto order = [](const Bound& bound) { return std::tie(bound.number, bound.text); };
     std::ranges::sort(*bounds, {}, order);
-    bounds->erase(std::ranges::unique(*bounds, {}, order).begin(), bounds->end());
+    const auto same = [&](const Bound& a, const Bound& b) { return order(a) == order(b); };
+    bounds->erase(std::unique(bounds->begin(), bounds->end(), same), bounds->end());
   }
 
   int Compare(MTKeyView key, const Bound& bound) {

@@ -249,9 +249,9 @@ std::vector<std::u16string> ListTableFiles(const Path& rowFile) {
       names.push_back(cursor.GetFileName());
     }
   }
-  std::ranges::stable_partition(names, [rowFileName = rowFile.GetFileName()](const auto& name) {
-    return EqualsNoCase(name, rowFileName);
-  });
+  const std::u16string rowFileName = rowFile.GetFileName();
+  std::stable_partition(names.begin(), names.end(),
+                        [&](const auto& name) { return EqualsNoCase(name, rowFileName); });
   return names;
 }
 

@@ -130,9 +130,10 @@ int String::Find(TextView text, int start) const { return ToIndex(View().find(te
 
 int String::FindNoCase(TextView text) const {
   if (text.empty()) return Length();
-  const auto fold = [](char16_t c) { return FoldCase(c); };
-  const auto found = std::ranges::search(*this, text, {}, fold, fold);
-  return found.empty() ? -1 : ToIndex(found.begin() - begin());
+  const auto* found =
+      std::search(begin(), end(), text.begin(), text.end(),
+                  [](char16_t a, char16_t b) { return FoldCase(a) == FoldCase(b); });
+  return found == end() ? -1 : ToIndex(found - begin());
 }
 
 int String::FindWord(TextView text) const {

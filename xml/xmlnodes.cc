@@ -19,7 +19,7 @@ using LooseNode = std::unique_ptr<xmlNode, void (*)(xmlNode*)>;
 // Returns the text with a NUL at its end.
 std::string CheckText(std::string_view text) {
   const std::u16string decoded = FromUtf8(text);
-  const auto isAllowed = [](char16_t c) {
+  const auto isAllowed = [](char32_t c) {
     return xmlIsCharQ(c) || IsHighSurrogate(c) || IsLowSurrogate(c);
   };
   if (ToUtf8(decoded) != text || !std::ranges::all_of(decoded, isAllowed)) {
