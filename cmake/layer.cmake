@@ -4,10 +4,6 @@
 # the layers they need; api/CMakeLists.txt joins all of them into the one shared library.
 function(tabrinx_layer name)
   file(GLOB sources CONFIGURE_DEPENDS *.cc)
-  if(NOT sources)
-    set(sources ${CMAKE_CURRENT_BINARY_DIR}/empty.cc)
-    file(CONFIGURE OUTPUT ${sources} CONTENT "")
-  endif()
   add_library(tabrinx_${name} STATIC ${sources})
   target_include_directories(tabrinx_${name} PUBLIC ${PROJECT_SOURCE_DIR})
   target_link_libraries(tabrinx_${name} PUBLIC ${ARGN})
