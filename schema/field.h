@@ -20,7 +20,6 @@ class Field final : public SchemaObject<Field, IFieldEdit2, IModelInfo, IFieldIm
   const String& ModelName() const { return OrName(m_modelName); }
   const String& InternalName() const { return OrName(m_internalName); }
   bool HasAliasName() const { return !m_aliasName.IsEmpty(); }
-  bool HasModelName() const { return m_modelNameSet; }
   qarvFieldType Type() const { return m_type; }
   VARTYPE VarType() const { return FieldTypeToVarType(m_type); }
   int32_t Length() const { return m_length; }

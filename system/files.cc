@@ -73,10 +73,6 @@ bool TransferAll(size_t size, size_t* done, Transfer transfer) {
   return true;
 }
 
-bool Stat(std::u16string_view name, struct stat* status) {
-  return stat(NativeFileName(name).c_str(), status) == 0;
-}
-
 Path TempFolder() {
   const char* variable = std::getenv("TMPDIR");
   return Path(variable != nullptr && *variable != '\0' ? FromNativeFileName(variable) : u"/tmp");
@@ -271,17 +267,6 @@ bool File::IsReadOnly(std::u16string_view name) {
   struct statx status;
   return statx(AT_FDCWD, NativeFileName(name).c_str(), 0, STATX_MODE, &status) == 0 &&
          (status.stx_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
-}
-
-bool File::GetStamp(std::u16string_view name, FileStamp* stamp) {
-  constexpr int64_t kNanosecondsPerSecond = 1'000'000'000;
-  *stamp = {};
-  struct stat status;
-  if (!Stat(name, &status)) return false;
-  const uint64_t modified =
-      static_cast<uint64_t>(status.st_mtim.tv_sec) * kNanosecondsPerSecond + status.st_mtim.tv_nsec;
-  *stamp = {status.st_ino, status.st_size, static_cast<int64_t>(modified)};
-  return true;
 }
 
 bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {

@@ -31,14 +31,6 @@ enum FileError : int32_t {
 
 enum class SeekOrigin { kBegin, kCurrent, kEnd };
 
-// Tells one state of a file from another without reading it.
-struct FileStamp {
-  uint64_t inode = 0;
-  int64_t size = 0;
-  int64_t modifiedNanoseconds = 0;
-  bool operator==(const FileStamp&) const = default;
-};
-
 // A named file and, while it is open, its descriptor.
 //
 // Every opener says what it does (FileAccess) and what others may do meanwhile (FileShare); a
@@ -116,7 +108,6 @@ class File {
   static bool Exists(std::u16string_view name);
   // Exists and has no write permission bit.
   static bool IsReadOnly(std::u16string_view name);
-  static bool GetStamp(std::u16string_view name, FileStamp* stamp);
   // Reads a whole file without counting as an opener, at a third of the cost. Only for files that
   // are never deleted or moved on the strength of having no opener.
   static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes);

@@ -44,8 +44,6 @@ class Unknown {
   IUnknown* GetOuterUnknown() const { return m_outer; }
   // The part that an outer object holds; no reference is added.
   IUnknown* GetInnerUnknown() { return &m_inner; }
-  // Whether the caller's reference is the only one, so that it may reuse the object.
-  bool HasOneReference() const { return m_references.load(std::memory_order_acquire) == 1; }
 
   virtual const char16_t* GetClassName() const { return u"Unknown"; }
   virtual CLSID ClassId() const { return GUID_NULL; }
