@@ -2,10 +2,10 @@
 //
 // A Table or EnumRows that is handed in may still belong to another folder. It lets go of that
 // outside this folder's mutex, so that no thread ever holds the mutexes of two folders.
-#include "api/catalogregistry.h"
+#include "api/catalog_registry.h"
 #include "api/cursor.h"
-#include "api/tablebinding.h"
-#include "system/paths.h"
+#include "api/table_binding.h"
+#include "system/files/paths.h"
 
 namespace TabrinxAPI {
 

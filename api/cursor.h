@@ -1,6 +1,6 @@
 #pragma once
 
-#include "api/rowbinding.h"
+#include "api/row_binding.h"
 #include "api/session.h"
 
 namespace tabrinx {

@@ -1,11 +1,11 @@
 #include "api/editability.h"
 
 #include "api/cursor.h"
-#include "catalog/itemtypes.h"
-#include "catalog/systemnames.h"
-#include "sql/sqlparser.h"
-#include "system/textformat.h"
-#include "xml/datasetextension.h"
+#include "catalog/items/item_types.h"
+#include "catalog/system_names.h"
+#include "sql/parser/parser.h"
+#include "system/text/text_format.h"
+#include "xml/dataset_extension.h"
 
 namespace tabrinx {
 namespace {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "api/apiinternal.h"
-#include "api/rowbinding.h"
-#include "platform/oledate.h"
-#include "system/memoryblobstream.h"
-#include "system/resultcodes.h"
+#include "api/internal.h"
+#include "api/row_binding.h"
+#include "platform/ole_date.h"
+#include "system/objects/memory_blob_stream.h"
+#include "system/result_codes.h"
 
 namespace TabrinxAPI {
 

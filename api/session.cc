@@ -1,6 +1,6 @@
 #include "api/session.h"
 
-#include "catalog/extendedcatalog.h"
+#include "catalog/datasets/extended_catalog.h"
 
 namespace tabrinx {
 

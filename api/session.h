@@ -13,7 +13,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "api/apiinternal.h"
+#include "api/internal.h"
 
 namespace tabrinx {
 

@@ -1,6 +1,6 @@
 #include "api/cursor.h"
-#include "api/tablebinding.h"
-#include "sql/sqlparser.h"
+#include "api/table_binding.h"
+#include "sql/parser/parser.h"
 
 namespace TabrinxAPI {
 

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "api/apiinternal.h"
-#include "system/nanvalues.h"
+#include "api/internal.h"
+#include "system/planar/nan_values.h"
 
 namespace TabrinxAPI {
 

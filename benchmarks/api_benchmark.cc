@@ -7,7 +7,7 @@
 #include <cstdlib>
 
 #include "api/tabrinxapi.h"
-#include "tests/support/scratchfolder.h"
+#include "tests/support/scratch_folder.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include <random>
 #include <vector>
 
-#include "platform/littleendian.h"
-#include "system/blockbitset.h"
-#include "system/externalsort.h"
+#include "platform/little_endian.h"
+#include "system/containers/block_bit_set.h"
+#include "system/files/external_sort.h"
 
 namespace tabrinx {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <benchmark/benchmark.h>
 
-#include "coordsys/factory.h"
-#include "coordsys/lookups.h"
-#include "coordsys/objectcodes.h"
-#include "coordsys/synonyms.h"
+#include "coordsys/database/factory.h"
+#include "coordsys/database/lookups.h"
+#include "coordsys/database/object_codes.h"
+#include "coordsys/database/synonyms.h"
 
 namespace tabrinx {
 namespace {

@@ -4,8 +4,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "system/files.h"
-#include "tests/support/scratchfolder.h"
+#include "system/files/file.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {

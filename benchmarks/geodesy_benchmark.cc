@@ -10,7 +10,7 @@
 #include <array>
 
 #include "coordsys/geodesy.h"
-#include "tests/coordsys/geodesyfixtures.h"
+#include "tests/coordsys/geodesy/fixtures.h"
 
 namespace tabrinx {
 namespace {

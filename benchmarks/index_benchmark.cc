@@ -10,15 +10,15 @@
 #include <string>
 #include <vector>
 
-#include "schema/fieldvalues.h"
+#include "schema/field_values.h"
 #include "schema/index.h"
-#include "sql/sqlnodes.h"
-#include "sql/sqlparser.h"
-#include "system/geometry.h"
-#include "system/unknowncoordinatesystem.h"
-#include "tests/support/scratchfolder.h"
-#include "tests/support/testcatalog.h"
-#include "tests/support/testshape.h"
+#include "sql/nodes.h"
+#include "sql/parser/parser.h"
+#include "system/geometry/geometry.h"
+#include "system/references/unknown_coordinate_system.h"
+#include "tests/support/scratch_folder.h"
+#include "tests/support/test_catalog.h"
+#include "tests/support/test_shape.h"
 
 namespace tabrinx {
 namespace {

@@ -1,8 +1,8 @@
 // Text and value operations that every row passes through.
 #include <benchmark/benchmark.h>
 
-#include "system/variant.h"
-#include "system/widestring.h"
+#include "system/objects/variant.h"
+#include "system/text/wide_string.h"
 
 namespace tabrinx {
 namespace {

@@ -9,10 +9,10 @@
 #include <random>
 #include <stdexcept>
 
-#include "system/unknowncoordinatesystem.h"
-#include "tests/support/scratchfolder.h"
-#include "tests/support/testcatalog.h"
-#include "tests/support/testshape.h"
+#include "system/references/unknown_coordinate_system.h"
+#include "tests/support/scratch_folder.h"
+#include "tests/support/test_catalog.h"
+#include "tests/support/test_shape.h"
 
 namespace tabrinx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "tests/coordsys/sampledefinitions.h"
+#include "tests/coordsys/objects/sample_definitions.h"
 
 namespace tabrinx {
 namespace {

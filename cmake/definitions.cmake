@@ -5,7 +5,8 @@ find_package(Python3 3.9 REQUIRED COMPONENTS Interpreter)
 
 function(tabrinx_generate_definitions target what)
   set(data ${PROJECT_SOURCE_DIR}/data)
-  set(lists coderanges.def methods.def parameters.def projections.def)
+  set(lists runtime/code_ranges.def transformations/methods.def objects/parameters.def
+            projections/projections.def)
   list(TRANSFORM lists PREPEND ${PROJECT_SOURCE_DIR}/coordsys/)
   file(GLOB inputs CONFIGURE_DEPENDS ${data}/generator/*.py ${data}/*/*.csv)
   set(output ${CMAKE_CURRENT_BINARY_DIR}/generated_${what}.cc)

@@ -1,4 +1,4 @@
-// Allocation and copying of BSTR, SAFEARRAY and VARIANT. The conversions are in changetype.cc.
+// Allocation and copying of BSTR, SAFEARRAY and VARIANT. The conversions are in change_type.cc.
 //
 // The block of a BSTR: capacity (uint32), length (uint32), the characters, a NUL.
 #include "platform/automation.h"

@@ -37,7 +37,7 @@ inline constexpr VARIANT_BOOL VARIANT_TRUE = -1;
 inline constexpr VARIANT_BOOL VARIANT_FALSE = 0;
 constexpr VARIANT_BOOL ToVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
-// See platform/oledate.h.
+// See platform/ole_date.h.
 using DATE = double;
 
 using VARTYPE = uint16_t;
@@ -128,7 +128,7 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
 //  - to an integer: halves round to even; DISP_E_OVERFLOW outside the type's range;
 //  - text to number: blanks, sign, digits, point, exponent, and nothing else;
 //  - number to text: 15 significant digits (7 for VT_R4), "1.5E+20"; a truth value is -1 or 0;
-//  - dates to and from text: see platform/oledate.h;
+//  - dates to and from text: see platform/ole_date.h;
 //  - VT_EMPTY gives 0 or the empty text; VT_NULL, objects and arrays DISP_E_TYPEMISMATCH.
 // `flags` is 0.
 HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <system_error>
 
-#include "platform/littleendian.h"
+#include "platform/little_endian.h"
 
 namespace tabrinx {
 

@@ -1,5 +1,5 @@
 // Result codes: 0 is success, a positive value success with a remark, a negative value failure.
-// The codes that belong to the engine itself are in system/resultcodes.h.
+// The codes that belong to the engine itself are in system/result_codes.h.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// The general interfaces of reference-counted objects. system/unknown.h implements the first.
+// The general interfaces of reference-counted objects. system/objects/unknown.h implements the
+// first.
 #pragma once
 
 #include <cstdint>

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/unicodetables.h"
+#include "platform/unicode_tables.h"
 
 namespace tabrinx {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "system/errormanager.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {

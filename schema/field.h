@@ -1,9 +1,9 @@
 #pragma once
 
-#include "schema/geometrydef.h"
-#include "schema/rasterdef.h"
-#include "schema/schemaobject.h"
-#include "system/variant.h"
+#include "schema/geometry_def.h"
+#include "schema/raster_def.h"
+#include "schema/schema_object.h"
+#include "system/objects/variant.h"
 
 namespace tabrinx {
 

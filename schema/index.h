@@ -1,6 +1,6 @@
 #pragma once
 
-#include "schema/fieldset.h"
+#include "schema/field_set.h"
 
 namespace tabrinx {
 

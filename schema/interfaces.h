@@ -13,8 +13,8 @@
 
 #include "platform/automation.h"
 #include "platform/interfaces.h"
-#include "schema/fieldtype.h"
-#include "system/shapetype.h"
+#include "schema/field_type.h"
+#include "system/planar/shape_type.h"
 
 namespace tabrinx {
 

@@ -1,7 +1,7 @@
 #include "storage/datafile.h"
 
-#include "storage/tablefiles.h"
-#include "system/files.h"
+#include "storage/rows/table_files.h"
+#include "system/files/file.h"
 
 namespace tabrinx {
 namespace {

@@ -7,12 +7,12 @@
 #include <string_view>
 
 #include "platform/automation.h"
-#include "schema/fieldvalues.h"
-#include "storage/querycontext.h"
-#include "storage/tablecatalog.h"
-#include "storage/tableschema.h"
-#include "system/paths.h"
-#include "system/shapelayout.h"
+#include "schema/field_values.h"
+#include "storage/query_context.h"
+#include "storage/table_catalog.h"
+#include "storage/table_schema.h"
+#include "system/files/paths.h"
+#include "system/planar/shape_layout.h"
 
 namespace tabrinx {
 
@@ -44,7 +44,7 @@ struct InsertOptions {
 //   if (result != kEndOfRows) return result;
 //
 // The catalogue makes and owns the object. What other processes have written is seen, and the files
-// hold still, only under a lock; storage/tablecatalog.h has the rules. One thread at a time.
+// hold still, only under a lock; storage/table_catalog.h has the rules. One thread at a time.
 class Datafile {
  public:
   Datafile(const Datafile&) = delete;
@@ -136,9 +136,10 @@ class Datafile {
   // The row of the context's object id, unfiltered; S_FALSE when there is none.
   virtual HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) = 0;
 
-  // CreateContext for a whole query (querypreparation.cc). Binds the columns of the context's
-  // statement, has `subqueries` run those, searches the indexes for its condition and its spatial
-  // predicate, and sorts or groups the rows. Due once for a context; discard that after a failure.
+  // CreateContext for a whole query (storage/query/preparation.cc). Binds the columns of the
+  // context's statement, has `subqueries` run those, searches the indexes for its condition and its
+  // spatial predicate, and sorts or groups the rows. Due once for a context; discard that after a
+  // failure.
   HRESULT OpenSortedEnumerator(QueryContext& context, FieldMap fieldMap,
                                SubqueryRunner* subqueries = nullptr);
   // NextRow for such a query. Of a group, item i of the select list goes into slot i.

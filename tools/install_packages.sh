@@ -2,8 +2,8 @@
 # Installs the Debian packages that building, testing and measuring need, if any are missing.
 set -eu
 
-packages="g++ cmake ninja-build pkg-config python3 ccache
-  libexpat1-dev libxml2-dev libxslt1-dev libboost-regex-dev
+packages="g++ cmake ninja-build pkg-config python3 ccache clang-format
+  libexpat1-dev libxml2-dev libxslt1-dev libboost-regex-dev zlib1g-dev
   libgtest-dev libgmock-dev libgeographiclib-dev libbenchmark-dev libsqlite3-dev"
 
 if ! command -v dpkg-query >/dev/null; then

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Prints platform/unicodetables.h from Python's Unicode data.
+"""Prints platform/unicode_tables.h from Python's Unicode data.
 
 The build does not run this: lower-cased texts are keys in index files, so the mapping must not
 change with the Python that happens to be installed.

@@ -1,4 +1,4 @@
-"""Writes the tables of the built-in database; coordsys/builtintables.h describes them."""
+"""Writes the tables of the built-in database; coordsys/database/builtin/tables.h describes them."""
 
 from itertools import starmap
 
@@ -18,7 +18,7 @@ def _order(rows, key):
 class _Writer:
     def __init__(self, model):
         self.model = model
-        self.source = Source("coordsys/builtintables.h", "kBuiltinTextBlock")
+        self.source = Source("coordsys/database/builtin/tables.h", "kBuiltinTextBlock")
         self.numbers = []
         self._runs = {}  # many systems share their parameters
 

@@ -62,11 +62,11 @@ class Importer:
 
     def _add_library_lists(self):
         for word, file, macro in (
-            ("parameter", "parameters.def", "KX_PARAMETER"),
-            ("projection", "projections.def", "KX_PROJECTION"),
-            ("method", "methods.def", "KX_METHOD"),
-            ("vtmethod", "methods.def", "KX_VTMETHOD"),
-            ("htmethod", "methods.def", "KX_HTMETHOD"),
+            ("parameter", "objects/parameters.def", "KX_PARAMETER"),
+            ("projection", "projections/projections.def", "KX_PROJECTION"),
+            ("method", "transformations/methods.def", "KX_METHOD"),
+            ("vtmethod", "transformations/methods.def", "KX_VTMETHOD"),
+            ("htmethod", "transformations/methods.def", "KX_HTMETHOD"),
         ):
             for code, name, rest in sources.library_list(file, macro):
                 self.model.kinds[word].definitions[code] = Definition(code, name)

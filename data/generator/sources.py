@@ -52,7 +52,7 @@ def library_list(file, macro):
 
 def dataset_code_ranges():
     """For each kind word the ranges in which the library accepts the dataset's codes."""
-    text = (ROOT / "coordsys" / "coderanges.def").read_text()
+    text = (ROOT / "coordsys" / "runtime/code_ranges.def").read_text()
     ranges = {}
     for entry in text.split("KX_CODE_RANGES(KX_TYPE_")[1:]:
         bounds = re.findall(r"Epsg\((\d+), (\d+)\)", entry)

@@ -1,4 +1,4 @@
-"""Writes the list of coordinate systems that system/builtincoordinatesystems.h declares."""
+"""Writes the list of coordinate systems that system/references/builtin_coordinate_systems.h declares."""
 
 import math
 
@@ -45,7 +45,7 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
 
 
 def write(model, path):
-    source = Source("system/builtincoordinatesystems.h", "kBuiltinCoordinateSystemTextBlock")
+    source = Source("system/references/builtin_coordinate_systems.h", "kBuiltinCoordinateSystemTextBlock")
 
     def record(system, text, unit, domain, resolution):
         authority = "EPSG" if system.code < FIRST_OWN_CODE else "QARV"

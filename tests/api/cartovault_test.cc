@@ -1,7 +1,7 @@
 #include <memory>
 
-#include "catalog/lockmanager.h"
-#include "tests/api/vaultfixture.h"
+#include "catalog/locks/lock_manager.h"
+#include "tests/api/vault_fixture.h"
 
 namespace TabrinxAPI {
 namespace {

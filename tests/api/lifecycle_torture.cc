@@ -9,8 +9,8 @@
 #include <random>
 
 #include "api/tabrinxapi.h"
-#include "tests/support/childprocess.h"
-#include "tests/support/scratchfolder.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
 
 namespace {
 

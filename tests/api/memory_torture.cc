@@ -9,10 +9,10 @@
 #include <set>
 
 #include "api/tabrinxapi.h"
-#include "catalog/lockmanager.h"
-#include "catalog/systemnames.h"
-#include "tests/support/childprocess.h"
-#include "tests/support/scratchfolder.h"
+#include "catalog/locks/lock_manager.h"
+#include "catalog/system_names.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
 
 namespace {
 

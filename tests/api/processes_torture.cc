@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "api/tabrinxapi.h"
-#include "tests/support/scratchfolder.h"
+#include "tests/support/scratch_folder.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "tests/api/vaultfixture.h"
+#include "tests/api/vault_fixture.h"
 
 namespace TabrinxAPI {
 namespace {

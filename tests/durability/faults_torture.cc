@@ -13,11 +13,11 @@
 #include <filesystem>
 #include <optional>
 
-#include "system/resultcodes.h"
-#include "tests/durability/systemfaults.h"
-#include "tests/durability/tableuser.h"
-#include "tests/support/childprocess.h"
-#include "tests/support/scratchfolder.h"
+#include "system/result_codes.h"
+#include "tests/durability/system_faults.h"
+#include "tests/durability/table_user.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {

@@ -5,10 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
-#include "system/resultcodes.h"
-#include "tests/durability/systemfaults.h"
-#include "tests/durability/tableuser.h"
-#include "tests/support/scratchfolder.h"
+#include "system/result_codes.h"
+#include "tests/durability/system_faults.h"
+#include "tests/durability/table_user.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {

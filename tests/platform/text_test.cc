@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "platform/guid.h"
-#include "platform/littleendian.h"
-#include "platform/numbertext.h"
+#include "platform/little_endian.h"
+#include "platform/number_text.h"
 #include "platform/unicode.h"
 
 namespace tabrinx {

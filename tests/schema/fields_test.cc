@@ -4,12 +4,12 @@
 #include <functional>
 #include <vector>
 
-#include "schema/bytebuffer.h"
-#include "schema/fieldvalues.h"
-#include "system/geometry.h"
-#include "system/memoryblobstream.h"
-#include "system/unknowncoordinatesystem.h"
-#include "tests/schema/schemafixtures.h"
+#include "schema/byte_buffer.h"
+#include "schema/field_values.h"
+#include "system/geometry/geometry.h"
+#include "system/objects/memory_blob_stream.h"
+#include "system/references/unknown_coordinate_system.h"
+#include "tests/schema/fixtures.h"
 
 namespace tabrinx {
 namespace {

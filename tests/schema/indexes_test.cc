@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "schema/fidset.h"
-#include "schema/indexset.h"
-#include "tests/schema/schemafixtures.h"
+#include "schema/fid_set.h"
+#include "schema/index_set.h"
+#include "tests/schema/fixtures.h"
 
 namespace tabrinx {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "tests/sql/samplerow.h"
+#include "tests/sql/sample_row.h"
 
 namespace {
 size_t allocationCount = 0;

@@ -6,9 +6,9 @@
 #include <limits>
 #include <random>
 
-#include "sql/sqlmatch.h"
-#include "sql/sqlwalk.h"
-#include "tests/sql/samplerow.h"
+#include "sql/evaluation/match.h"
+#include "sql/walk.h"
+#include "tests/sql/sample_row.h"
 
 namespace tabrinx {
 namespace {
@@ -46,9 +46,10 @@ TEST(SqlEvaluate, FollowsThreeValuedLogic) {
 }
 
 TEST(SqlEvaluate, TreatsNull) {
-  ExpectConditions("true", {"n IS NULL", "n = NULL", "i <> NULL", "NULL = NULL", "shape IS NOT NULL",
-                            "noshape IS NULL", "xml IS NOT NULL", "NULL IN (1, NULL)",
-                            "n NOT IN (1, 2)", "i IN (n, 3)", "i NOT IN (1, NULL)"});
+  ExpectConditions("true",
+                   {"n IS NULL", "n = NULL", "i <> NULL", "NULL = NULL", "shape IS NOT NULL",
+                    "noshape IS NULL", "xml IS NOT NULL", "NULL IN (1, NULL)", "n NOT IN (1, 2)",
+                    "i IN (n, 3)", "i NOT IN (1, NULL)"});
   ExpectConditions("false", {"i IS NULL", "NULL <> NULL", "2 IN (1, NULL)", "n IN (0)", "0 IN (n)",
                              "'' IN (ns)", "'' IN (NULL)"});
   ExpectConditions("NULL", {"n = n", "i < NULL", "NULL = i", "n <> 1", "ns LIKE '%'", "s LIKE ns",
@@ -174,8 +175,10 @@ TEST(SqlFunctions, Texts) {
 
 TEST(SqlFunctions, DatesCastsAndNulls) {
   ExpectValues({
-      {"EXTRACT(YEAR FROM dt) * 10000 + EXTRACT(MONTH FROM dt) * 100 + EXTRACT(DAY FROM dt)", "20100506"},
-      {"EXTRACT(HOUR FROM dt) * 10000 + EXTRACT(MINUTE FROM dt) * 100 + EXTRACT(SECOND FROM dt)", "70809"},
+      {"EXTRACT(YEAR FROM dt) * 10000 + EXTRACT(MONTH FROM dt) * 100 + EXTRACT(DAY FROM dt)",
+       "20100506"},
+      {"EXTRACT(HOUR FROM dt) * 10000 + EXTRACT(MINUTE FROM dt) * 100 + EXTRACT(SECOND FROM dt)",
+       "70809"},
       {"EXTRACT(YEAR FROM dt + 1e9)", "failed"},
       {"CAST(' -1.5e2 ' AS INTEGER)", "-150"},
       {"CAST('1,000' AS INTEGER)", "failed"},
@@ -196,8 +199,9 @@ TEST(SqlFunctions, DatesCastsAndNulls) {
       {"NULLIF(ns, s)", "NULL"},
       {"NULLIF(s, 'abc ')", "'abc'"},
   });
-  ExpectConditions("true", {"CURRENT_TIMESTAMP > DATE '2020-01-01'", "CURRENT_TIME < DATE '1899-12-31'",
-                            "CURRENT_DATE > dt AND EXTRACT(SECOND FROM CURRENT_DATE) = 0"});
+  ExpectConditions("true",
+                   {"CURRENT_TIMESTAMP > DATE '2020-01-01'", "CURRENT_TIME < DATE '1899-12-31'",
+                    "CURRENT_DATE > dt AND EXTRACT(SECOND FROM CURRENT_DATE) = 0"});
 }
 
 TEST(SqlEvaluate, NothingOfOneRowLeaksIntoTheNext) {
@@ -283,8 +287,8 @@ TEST(SqlSubqueries, ResultsActAsLiterals) {
 
 TEST(SqlSubqueries, AResultOfAnotherTypeIsRefused) {
   const SampleRow row;
-  const auto where = row.Prepare(
-      "s = (SELECT a FROM k) OR s IN (SELECT a FROM k) OR s = (SELECT a FROM k) + 1");
+  const auto where =
+      row.Prepare("s = (SELECT a FROM k) OR s IN (SELECT a FROM k) OR s = (SELECT a FROM k) + 1");
   SqlSubqueryRefs refs(*where);
   EXPECT_FALSE(refs.Next()->As<SqlNodeScalarSubquery>()->SetResult(Variant(1)));
   EXPECT_FALSE(refs.Next()->As<SqlNodeValues>()->AppendVariant(Variant(1)));

@@ -5,14 +5,15 @@
 
 #include <random>
 
-#include "sql/sqlsubclauses.h"
-#include "sql/sqlwalk.h"
-#include "tests/sql/samplerow.h"
+#include "sql/subclauses.h"
+#include "sql/walk.h"
+#include "tests/sql/sample_row.h"
 
 namespace tabrinx {
 namespace {
 
-std::string Nest(std::string_view before, std::string_view core, std::string_view after, int depth) {
+std::string Nest(std::string_view before, std::string_view core, std::string_view after,
+                 int depth) {
   return Repeat(before, depth).append(core) + Repeat(after, depth);
 }
 
@@ -108,7 +109,8 @@ TEST(HostileSql, PatternsCannotStallAMatch) {
 TEST(HostileSql, TokenSoupIsRefusedOrRuns) {
   const std::vector<std::vector<std::string>> seeds = {
       {"NOT", "(", "i", "+", "d", "*", "2", ">", "f", "OR", "ns", "IS", "NOT", "NULL", ")"},
-      {"CASE", "s", "WHEN", "'a'", "THEN", "dt", "ELSE", "NULL", "END", "<", "DATE", "'2001-02-03'"},
+      {"CASE", "s", "WHEN", "'a'", "THEN", "dt", "ELSE", "NULL", "END", "<", "DATE",
+       "'2001-02-03'"},
       {"SUBSTRING", "(", "s", "||", "g", ",", "-", "1e30", ",", "n", ")", "LIKE", "'%'"},
       {"CAST", "(", "COALESCE", "(", "?", ",", "i", ")", "AS", "DATE", ")", "IN", "(", "dt", ")"},
       {"MOD", "(", "i", ",", "0", ")", "BETWEEN", "ROUND", "(", "d", ",", "f", ")", "AND", "n"},

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "sql/sqlformat.h"
-#include "sql/sqlwalk.h"
-#include "tests/sql/samplerow.h"
+#include "sql/format.h"
+#include "sql/walk.h"
+#include "tests/sql/sample_row.h"
 
 namespace tabrinx {
 namespace {
@@ -69,11 +69,13 @@ TEST(SqlParser, ReadsValues) {
   };
   for (const auto& [sql, printed] : cases) EXPECT_EQ(ReprintFragment<SqlExpression>(sql), printed);
 
+  // clang-format off
   for (const char* sql :
        {"", "1.2.3", "1e", "12abc", "1e999", "1e-999", "--x", "a | b", "#a", "'open", "\"open",
         "\"\"", "N 'x'", "select", "a.", "v.w.x.y.z", "DATE '2020-02-30'", "(1", "1)", "ABS()",
         "ABS(1, 2)", "NOSUCH(1)", "TRIM(' ' FROM s)", "EXTRACT(WEEK FROM d)", "CAST(a AS VARCHAR)",
         "CASE END", "CASE a ELSE 1 END", "CASE WHEN a THEN 1 END", "(SELECT a, b FROM t)"}) {
+    // clang-format on
     EXPECT_EQ(ReprintFragment<SqlExpression>(sql), "refused") << sql;
   }
 }
@@ -85,8 +87,10 @@ TEST(SqlParser, ReadsConditions) {
       {"a=1 OR a=2 OR a=3", " ( a = 1 OR ( a = 2 OR a = 3))"},
       {"NOT a = 1 AND NOT (NOT b = 2)", " ( NOT( a = 1) AND NOT( NOT( b = 2)))"},
       {"((a + b) > c) AND ((a)) IS NULL", " ( ( a + b) > c AND a IS NULL)"},
-      {"(a) NOT IN (1, NULL) OR (a) BETWEEN 1 AND 2", " ( a NOT IN ( 1, NULL) OR a BETWEEN 1 AND 2)"},
-      {"a = NULL OR a <> NULL OR a IS NOT NULL", " ( a IS NULL OR ( a IS NOT NULL OR a IS NOT NULL))"},
+      {"(a) NOT IN (1, NULL) OR (a) BETWEEN 1 AND 2",
+       " ( a NOT IN ( 1, NULL) OR a BETWEEN 1 AND 2)"},
+      {"a = NULL OR a <> NULL OR a IS NOT NULL",
+       " ( a IS NULL OR ( a IS NOT NULL OR a IS NOT NULL))"},
       {"a NOT BETWEEN 1 AND 2 AND b = 3", " ( a NOT BETWEEN 1 AND 2 AND b = 3)"},
       {"(a) NOT LIKE 'a%' ESCAPE ''''", " a NOT LIKE 'a%' ESCAPE ''''"},
       {"(a) SIMILAR TO 'a.*'", " a SIMILAR TO 'a.*'"},
@@ -105,7 +109,8 @@ TEST(SqlParser, ReadsConditions) {
 TEST(SqlParser, ReadsStatements) {
   const TextCase cases[] = {
       {"select a, b x from t where a = 1 and b like 'x%' order by a desc, x collate bin",
-       "SELECT  a, b AS x FROM  t WHERE  ( a = 1 AND b LIKE 'x%') ORDER BY a DESC, x COLLATE bin ASC"},
+       "SELECT  a, b AS x FROM  t WHERE  ( a = 1 AND b LIKE 'x%') ORDER BY a DESC, x COLLATE bin "
+       "ASC"},
       {"SELECT ALL * FROM t; DROP TABLE 't", "SELECT  * FROM  t"},
       {"SELECT DISTINCT x.* FROM d.o.t x", "SELECT DISTINCT  x.* FROM  d.o.t  AS x"},
       {R"(SELECT a AS "FROM" FROM "Order")", R"(SELECT  a AS FROM FROM  "Order")"},
@@ -121,7 +126,8 @@ TEST(SqlParser, ReadsStatements) {
       {"UPDATE t SET a = NULL, b = b + 1 WHERE k = 2",
        "UPDATE  t SET  a = NULL, b = ( b + 1) WHERE  k = 2"},
       {"DELETE FROM t", "DELETE FROM  t"},
-      {"CREATE TABLE t (a INT NOT NULL DEFAULT -1, b character(9) NULL, c DECIMAL(8,2) DEFAULT NULL)",
+      {"CREATE TABLE t (a INT NOT NULL DEFAULT -1, b character(9) NULL, c DECIMAL(8,2) DEFAULT "
+       "NULL)",
        "CREATE TABLE  t (a INTEGER NOT NULL DEFAULT  -1,b CHAR (9) NULL,c DECIMAL (8, 2) NULL "
        "DEFAULT  NULL)"},
       {"ALTER TABLE t ADD x FLOAT, y double precision",
@@ -133,6 +139,7 @@ TEST(SqlParser, ReadsStatements) {
   };
   for (const auto& [sql, printed] : cases) EXPECT_EQ(Reprint(sql), printed);
 
+  // clang-format off
   for (const char* sql :
        {" ", "SELECT *, a FROM t", "SELECT t.* x FROM t", "SELECT a AS FROM t",
         "SELECT a \"FROM\" FROM t", "SELECT * FROM Order", "SELECT * FROM t x y",
@@ -144,17 +151,23 @@ TEST(SqlParser, ReadsStatements) {
         "CREATE TABLE t (a BINARY(10))", "CREATE TABLE t (a CHAR(1e2))",
         "CREATE TABLE t (a CHAR(4294967297))", "CREATE TABLE t (a INT NOT)",
         "CREATE TABLE t (a INT DEFAULT 0 NOT NULL)", "CREATE TABLE t (a DATE DEFAULT CURRENT_DATE)"}) {
+    // clang-format on
     EXPECT_EQ(StatusOf(sql), kSyntaxError) << sql;
   }
 }
 
 TEST(SqlParser, ChoosesFieldTypes) {
   const std::pair<std::u16string, qarvFieldType> cases[] = {
-      {u"NUMERIC(5)", qarvFieldTypeSmallInteger}, {u"DECIMAL(6,0)", qarvFieldTypeInteger},
-      {u"NUMERIC(9)", qarvFieldTypeInteger},      {u"NUMERIC(10)", qarvFieldTypeDouble},
-      {u"NUMERIC(7,2)", qarvFieldTypeSingle},     {u"NUMERIC(8,2)", qarvFieldTypeDouble},
-      {u"FLOAT", qarvFieldTypeSingle},            {u"FLOAT(8)", qarvFieldTypeDouble},
-      {u"TIME", qarvFieldTypeDate},               {u"BINARY", qarvFieldTypeBlob},
+      {u"NUMERIC(5)", qarvFieldTypeSmallInteger},
+      {u"DECIMAL(6,0)", qarvFieldTypeInteger},
+      {u"NUMERIC(9)", qarvFieldTypeInteger},
+      {u"NUMERIC(10)", qarvFieldTypeDouble},
+      {u"NUMERIC(7,2)", qarvFieldTypeSingle},
+      {u"NUMERIC(8,2)", qarvFieldTypeDouble},
+      {u"FLOAT", qarvFieldTypeSingle},
+      {u"FLOAT(8)", qarvFieldTypeDouble},
+      {u"TIME", qarvFieldTypeDate},
+      {u"BINARY", qarvFieldTypeBlob},
   };
   for (const auto& [type, fieldType] : cases) {
     std::unique_ptr<SqlStatement> statement;
@@ -177,12 +190,14 @@ TEST(SqlParser, QuotedNamesAndTextsComeBackUnchanged) {
                              &statement),
             kOk);
   EXPECT_EQ(statement->As<SqlDeleteStatement>()->table->GetQualifiedName(), u"q.r." + nasty);
-  EXPECT_EQ(statement->GetWhere()->condition->As<SqlNodeComparison>()->expressionRight->text, nasty);
+  EXPECT_EQ(statement->GetWhere()->condition->As<SqlNodeComparison>()->expressionRight->text,
+            nasty);
 }
 
 TEST(SqlParser, SplitsDottedNames) {
   std::u16string parts[4];
-  EXPECT_TRUE(SqlParser::SplitQualifiedName(u"x.\"y z\".* rest", parts[0], parts[1], parts[2], parts[3]));
+  EXPECT_TRUE(
+      SqlParser::SplitQualifiedName(u"x.\"y z\".* rest", parts[0], parts[1], parts[2], parts[3]));
   EXPECT_THAT(parts, ElementsAre(u"", u"x", u"\"y z\"", u"*"));
   EXPECT_TRUE(SqlParser::SplitTableName(u"a.b.c.d", parts[0], parts[1], parts[2]));
   EXPECT_THAT(parts, ElementsAre(u"a", u"b", u"c", u"*"));
@@ -239,6 +254,7 @@ TEST(SqlResolve, ChecksWhatNeedsNoTable) {
 
 TEST(SqlResolve, RefusesMixedTypesOnceTheColumnsAreKnown) {
   const SampleRow row;
+  // clang-format off
   for (const char* condition :
        {"nosuch = 1", "i = 'a'", "dt = '2001-01-01'", "s = i", "shape = shape", "shape = 1",
         "i LIKE 'a'", "i LIKE 5", "i IN (1, 'a')", "i IN (NULL, s)", "s BETWEEN 1 AND 2",
@@ -246,6 +262,7 @@ TEST(SqlResolve, RefusesMixedTypesOnceTheColumnsAreKnown) {
         "ABS(s) = 1", "UPPER(i) = s", "NULLIF(s, 1) = s", "COALESCE(s, 1) = s",
         "CAST(shape AS INTEGER) = 1", "CASE WHEN i = 1 THEN s ELSE i END = s",
         "CASE s WHEN 1 THEN 1 END = 1", "s = (SELECT COUNT(*) FROM u)"}) {
+    // clang-format on
     EXPECT_EQ(row.Test(condition), "refused") << condition;
   }
 }
@@ -266,12 +283,13 @@ TEST(SqlResolve, CollectsEachColumnOnceAndKeepsSubqueriesApart) {
 
 TEST(SqlWalk, FindsSubqueriesEverywhereButInsideOthers) {
   std::unique_ptr<SqlStatement> statement;
-  ASSERT_EQ(SqlParser::Parse(
-                u"UPDATE t SET a = (SELECT x FROM t1) WHERE CASE WHEN EXISTS (SELECT * FROM t2 WHERE "
-                u"y IN (SELECT y FROM inner_table)) THEN 1 END IN (ABS((SELECT x FROM t3))) OR b IN "
-                u"(SELECT x FROM t4)",
-                &statement),
-            kOk);
+  ASSERT_EQ(
+      SqlParser::Parse(
+          u"UPDATE t SET a = (SELECT x FROM t1) WHERE CASE WHEN EXISTS (SELECT * FROM t2 WHERE "
+          u"y IN (SELECT y FROM inner_table)) THEN 1 END IN (ABS((SELECT x FROM t3))) OR b IN "
+          u"(SELECT x FROM t4)",
+          &statement),
+      kOk);
   std::vector<std::u16string> tables;
   for (SqlSubqueryRefs refs(*statement); SqlNode* node = refs.Next();) {
     tables.push_back(GetSubquery(*node)->tables->GetTableNames().front());

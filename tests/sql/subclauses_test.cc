@@ -1,14 +1,14 @@
 // What a condition offers to the indexes, and that their answers never change a result.
 
-#include "sql/sqlsubclauses.h"
+#include "sql/subclauses.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
-#include "sql/sqlwalk.h"
-#include "tests/sql/samplerow.h"
+#include "sql/walk.h"
+#include "tests/sql/sample_row.h"
 
 namespace tabrinx {
 namespace {
@@ -38,7 +38,8 @@ TEST(SqlSubClauses, NameTheRelationOfTheColumn) {
   for (const auto& [condition, expected] : cases) {
     const auto where = row.Prepare(condition);
     std::vector<SqlSearchOperator> found;
-    for (SqlSubClause* clause : IndexableClauses(*where)) found.push_back(clause->GetSearchOperator());
+    for (SqlSubClause* clause : IndexableClauses(*where))
+      found.push_back(clause->GetSearchOperator());
     EXPECT_EQ(found, expected) << condition;
   }
 }
@@ -89,7 +90,8 @@ TEST(SqlSubClauses, RowsFromASorterPassWhateverTheShapeOfTheCondition) {
 bool IndexFinds(const SqlSubClause& clause, const Variant& key) {
   const SqlSearchOperator relation = clause.GetSearchOperator();
   if (key.IsNull()) return relation == SEARCH_IS_NULL || relation == SEARCH_NOT_IN;
-  if (relation == SEARCH_IS_NULL || relation == SEARCH_IS_NOT_NULL) return relation != SEARCH_IS_NULL;
+  if (relation == SEARCH_IS_NULL || relation == SEARCH_IS_NOT_NULL)
+    return relation != SEARCH_IS_NULL;
   std::vector<double> values;
   for (const Variant& value : clause.GetSearchValues()) values.push_back(value.dblVal);
   const double x = key.ToDouble();
@@ -106,14 +108,17 @@ bool IndexFinds(const SqlSubClause& clause, const Variant& key) {
     case SEARCH_NOT_BETWEEN:
       return (values[0] <= x && x <= values[1]) == (relation == SEARCH_BETWEEN);
     default:
-      return (std::ranges::count(values, x) > 0) == (relation == SEARCH_EQ || relation == SEARCH_IN);
+      return (std::ranges::count(values, x) > 0) ==
+             (relation == SEARCH_EQ || relation == SEARCH_IN);
   }
 }
 
 std::string RandomCondition(std::mt19937& random, int depth) {
+  // clang-format off
   static const char* const kComparisons[] = {
       "i = 1", "i <> 2", "1 < i", "2 >= i", "i > 1", "n <= 1", "1 > n", "1 <= n", "n IS NULL",
       "i IS NOT NULL", "i IN (0, 2)", "n NOT IN (1, 2)", "n BETWEEN 1 AND 2", "i NOT BETWEEN 0 AND 1"};
+  // clang-format on
   const unsigned choice = depth == 0 ? 0 : random() % 5;
   if (choice == 0) return kComparisons[random() % std::size(kComparisons)];
   const std::string first = "(" + RandomCondition(random, depth - 1) + ")";

@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "system/byteorder.h"
-#include "system/delimitedlist.h"
-#include "system/filestatus.h"
-#include "system/tolerance.h"
-#include "tests/support/scratchfolder.h"
+#include "system/files/byte_order.h"
+#include "system/files/file_status.h"
+#include "system/planar/tolerance.h"
+#include "system/text/delimited_list.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {

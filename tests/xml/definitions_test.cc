@@ -3,12 +3,12 @@
 
 #include <fstream>
 
-#include "system/resultcodes.h"
-#include "tests/support/scratchfolder.h"
-#include "xml/datasetextension.h"
-#include "xml/storeddefinition.h"
-#include "xml/xmlcontext.h"
-#include "xml/xmlnodes.h"
+#include "system/result_codes.h"
+#include "tests/support/scratch_folder.h"
+#include "xml/context.h"
+#include "xml/dataset_extension.h"
+#include "xml/nodes.h"
+#include "xml/stored_definition.h"
 
 namespace tabrinx::XMLImplementation {
 namespace {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "tests/sql/commands/sqltest.h"
+#include "tests/sql/commands/sql_fixture.h"
 
 namespace tabrinx {
 namespace {

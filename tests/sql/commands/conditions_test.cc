@@ -5,7 +5,7 @@
 #include <random>
 #include <sstream>
 
-#include "tests/sql/commands/sqltest.h"
+#include "tests/sql/commands/sql_fixture.h"
 
 namespace tabrinx {
 namespace {

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <limits>
 
-#include "schema/fidset.h"
-#include "tests/sql/commands/sqltest.h"
-#include "tests/support/filebytes.h"
+#include "schema/fid_set.h"
+#include "tests/sql/commands/sql_fixture.h"
+#include "tests/support/file_bytes.h"
 
 namespace tabrinx {
 namespace {

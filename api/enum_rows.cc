@@ -1,0 +1,72 @@
+#include "api/cursor.h"
+#include "catalog/datasets/extended_catalog.h"
+#include "sql/commands/select_command.h"
+
+namespace tabrinx {
+
+Cursor::Cursor(std::shared_ptr<Session> session, std::unique_ptr<SqlSelectCommand> command,
+               std::shared_ptr<const RowBuffer> buffer)
+    : SessionMember(std::move(session)),
+      m_command(std::move(command)),
+      m_buffer(std::move(buffer)) {}
+
+Cursor::~Cursor() { Unbind(); }
+
+HRESULT Cursor::NextRow() { return m_command->NextRow(); }
+
+HRESULT Cursor::GiveBack() {
+  m_command.reset();
+  return S_OK;
+}
+
+HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
+                     const TabrinxAPI::Envelope* filter, TabrinxAPI::EnumRows& rows) {
+  std::unique_ptr<SqlCommand> command;
+  RETURN_IF_FAILED(SqlCommand::Create(&session->Catalog(), sql, &command));
+  if (command->AsSelect() == nullptr) return command->Execute();
+
+  std::unique_ptr<SqlSelectCommand> select(command.release()->AsSelect());
+  RETURN_IF_FAILED(select->Open());
+  if (filter != nullptr && !filter->IsEmpty()) {
+    select->GetQueryContext().m_spatialPredicate.SetEnvelopeFilter(
+        {filter->xMin, filter->yMin, filter->xMax, filter->yMax});
+  }
+  auto buffer =
+      std::make_shared<RowBuffer>(RowBuffer{select->GetResultFields(), select->GetFieldValues(),
+                                            select->GetDatafile()->GetPath().Text()});
+  RETURN_IF_FAILED(select->Execute());
+  ApiAccess::Of(rows) = std::make_unique<Cursor>(session, std::move(select), std::move(buffer));
+  return S_OK;
+}
+
+}  // namespace tabrinx
+
+namespace TabrinxAPI {
+
+using namespace tabrinx;
+
+EnumRows::EnumRows() = default;
+EnumRows::~EnumRows() = default;
+
+int EnumRows::Next(Row& row) {
+  auto& binding = ApiAccess::Of(row);
+  if (binding != nullptr) binding->Unbind();
+  const int result = WhenSetup(m_cursor, [&](Cursor& cursor) {
+    const HRESULT fetched = cursor.NextRow();
+    if (fetched == S_OK) SetupRow(binding, cursor.Buffer());
+    return fetched;
+  });
+  if (result != S_OK) Close();
+  return result;
+}
+
+void EnumRows::Close() { m_cursor.reset(); }
+
+int EnumRows::GetFieldInformation(FieldInfo& information) const {
+  return WhenSetup(m_cursor, [&](const Cursor& cursor) {
+    ApiAccess::SetupFieldInfo(information, cursor.Buffer()->fields);
+    return S_OK;
+  });
+}
+
+}  // namespace TabrinxAPI

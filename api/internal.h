@@ -1,0 +1,30 @@
+// What the files of the public API share. The body of every public member runs in Guarded.
+#pragma once
+
+#include "api/tabrinxapi.h"
+#include "platform/guarded.h"
+#include "schema/field_set.h"
+
+namespace tabrinx {
+
+// What a FieldInfo holds.
+struct FieldList {
+  InterfacePtr<FieldSet> fields;
+};
+
+// The one friend of the public classes, each of which holds nothing but a pointer to its state.
+struct ApiAccess {
+  static auto& Of(TabrinxAPI::Cartovault& cartovault) { return cartovault.m_session; }
+  static auto& Of(TabrinxAPI::Table& table) { return table.m_binding; }
+  static auto& Of(TabrinxAPI::EnumRows& rows) { return rows.m_cursor; }
+  static auto& Of(TabrinxAPI::Row& row) { return row.m_binding; }
+
+  static void SetupFieldInfo(TabrinxAPI::FieldInfo& information, FieldSet* fields) {
+    information.m_fields = std::make_unique<FieldList>(FieldList{fields});
+  }
+
+  static GUID ToGuid(const TabrinxAPI::Guid& guid) { return LoadGuid(guid.m_bytes); }
+  static void SetGuid(TabrinxAPI::Guid& guid, const GUID& value) { StoreGuid(guid.m_bytes, value); }
+};
+
+}  // namespace tabrinx

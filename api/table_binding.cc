@@ -1,0 +1,164 @@
+#include "api/table_binding.h"
+
+#include "api/editability.h"
+#include "catalog/datasets/extended_catalog.h"
+#include "storage/name_rules.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+namespace {
+
+// A select list may also call the field "Roads.Name".
+int32_t FindColumn(const FieldSet& columns, TextView field) {
+  if (const int32_t column = columns.Find(field); column >= 0) return column;
+  for (int32_t column = 0; column < columns.Count(); ++column) {
+    const TextView name = columns.At(column)->Name();
+    const size_t dot = name.rfind(u'.');
+    const bool isQualifiedField =
+        dot != name.npos && EqualsNoCase(name.substr(dot + 1), field) &&
+        SUCCEEDED(ValidateObjectName(name.substr(0, dot), NameKind::kTable));
+    if (isQualifiedField) return column;
+  }
+  return kNoPosition;
+}
+
+// For each field of the table, the slot of the row's column of that name. A row from a search has
+// the columns of its select list, in that order.
+FieldMap MapByName(const TableSchema& schema, const RowBuffer& row) {
+  if (row.mapGeneration == schema.generation) return row.map;
+  std::vector<int32_t> map;
+  map.reserve(schema.fieldCount);
+  for (const Field* field : *schema.fields) {
+    const int32_t column = FindColumn(*row.fields, field->Name());
+    map.push_back(column >= 0 ? row.values->Map()[column] : FieldValues::kNoSlot);
+  }
+  row.map = std::move(map);
+  row.mapGeneration = schema.generation;
+  return row.map;
+}
+
+ValueRecord* ObjectIdRecord(const RowBuffer& row) {
+  return row.Record(row.fields->FindType(qarvFieldTypeOID));
+}
+
+HRESULT GetObjectId(const RowBuffer& row, int32_t* objectId) {
+  const ValueRecord* record = ObjectIdRecord(row);
+  if (record == nullptr || record->value.vt != VT_I4) return kErrTableHasNoOidField;
+  return StoreResult(objectId, record->value.lVal);
+}
+
+}  // namespace
+
+HRESULT TableBinding::Open(const std::shared_ptr<Session>& session, TextView name,
+                           std::unique_ptr<TableBinding>* binding) {
+  std::unique_ptr<TableBinding> opened(new TableBinding(session));
+  Datafile* table = nullptr;
+  RETURN_IF_FAILED(session->Catalog().OpenDatafile(name, OpenMode::kReadOnly, &table));
+  opened->m_datafile = table;
+  *binding = std::move(opened);
+  return S_OK;
+}
+
+TableBinding::~TableBinding() { Unbind(); }
+
+HRESULT TableBinding::GiveBack() {
+  if (m_datafile == nullptr) return S_OK;
+  HRESULT result = S_OK;
+  while (m_writeLocks > 0) result = FreeWriteLock();  // only the last one writes anything
+  return FirstFailure(result,
+                      GetSession()->Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
+}
+
+HRESULT TableBinding::SetWriteLock() {
+  RETURN_IF_FAILED(GetSession()->Catalog().SetTableLock(m_datafile->GetName(), LockKind::kWrite));
+  ++m_writeLocks;
+  return S_OK;
+}
+
+HRESULT TableBinding::FreeWriteLock() {
+  if (m_writeLocks == 0) return kErrNoSchemaLock;
+  --m_writeLocks;
+  RETURN_IF_FAILED(GetSession()->Catalog().FreeTableLock(m_datafile->GetName(), LockKind::kWrite));
+  return S_OK;
+}
+
+HRESULT TableBinding::IsEditable(bool* isEditable) {
+  *isEditable = false;
+  if (!m_isEditable) {
+    bool answer = false;
+    RETURN_IF_FAILED(TestEditability(GetSession(), m_datafile->GetName(), &answer));
+    m_isEditable = answer;
+  }
+  return StoreResult(isEditable, *m_isEditable);
+}
+
+HRESULT TableBinding::CheckWritable(const RowBuffer* row) {
+  bool isEditable = false;
+  IsEditable(&isEditable);
+  if (!isEditable) return kErrNoPermission;
+  if (row == nullptr) return E_UNEXPECTED;
+  const bool belongs =
+      row->fields == m_datafile->GetSchema().fields || row->table == m_datafile->GetPath().Text();
+  return belongs ? S_OK : E_INVALIDARG;
+}
+
+template <class Write>
+HRESULT TableBinding::UnderWriteLock(Write write) {
+  if (!m_datafile->IsOpen() || m_datafile->GetOpenMode() != OpenMode::kReadWrite) {
+    RETURN_IF_FAILED(m_datafile->Open(OpenMode::kReadWrite));
+  }
+  if (m_writeLocks > 0) return write();
+  // The row is safe once it is written. What giving the lock back fails to write, the next holder
+  // derives from the rows, so that is no failure of this call.
+  TableLockHolder lock(&GetSession()->Catalog(), m_datafile->GetName(), LockKind::kWrite);
+  RETURN_IF_FAILED(lock.Acquire());
+  return write();
+}
+
+HRESULT TableBinding::Insert(const RowBuffer* row) {
+  RETURN_IF_FAILED(CheckWritable(row));
+  int32_t objectId = 0;
+  RETURN_IF_FAILED(UnderWriteLock([&] {
+    if (row->fields != m_datafile->GetSchema().fields) return InsertResultRow(*row, &objectId);
+    return m_datafile->InsertRow(*row->values, &objectId);
+  }));
+  if (ValueRecord* record = ObjectIdRecord(*row)) record->value.SetInteger(objectId);
+  return S_OK;
+}
+
+// The fields that the row has no column for get their defaults.
+HRESULT TableBinding::InsertResultRow(const RowBuffer& row, int32_t* objectId) {
+  const TableSchema& schema = m_datafile->GetSchema();
+  const FieldMap map = MapByName(schema, row);
+  const std::unique_ptr<FieldValues> values = m_datafile->CreateRowValues(true);
+  for (int32_t field = 0; field < schema.fieldCount; ++field) {
+    if (map[field] >= 0) values->Change(field) = (*row.values)[map[field]].value;
+  }
+  RETURN_IF_FAILED(m_datafile->InsertRow(*values, objectId));
+  if (const int32_t field = schema.globalIdField; field != kNoField && map[field] >= 0) {
+    (*row.values)[map[field]].value = std::move((*values)[field].value);
+  }
+  return S_OK;
+}
+
+HRESULT TableBinding::Update(const RowBuffer* row) {
+  RETURN_IF_FAILED(CheckWritable(row));
+  int32_t objectId = 0;
+  RETURN_IF_FAILED(GetObjectId(*row, &objectId));
+  return UnderWriteLock([&] {
+    QueryContext context(objectId);
+    return m_datafile->UpdateRow(context, *row->values, MapByName(m_datafile->GetSchema(), *row));
+  });
+}
+
+HRESULT TableBinding::Delete(const RowBuffer* row) {
+  RETURN_IF_FAILED(CheckWritable(row));
+  int32_t objectId = 0;
+  RETURN_IF_FAILED(GetObjectId(*row, &objectId));
+  return UnderWriteLock([&] {
+    QueryContext context(objectId);
+    return m_datafile->DeleteRow(context);
+  });
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,44 @@
+#include "catalog/datasets/extended_catalog.h"
+
+#include "catalog/items/item_types.h"
+#include "xml/data_element.h"
+#include "xml/exception.h"
+#include "xml/stored_definition.h"
+
+namespace tabrinx {
+
+ExtendedCatalog::ExtendedCatalog(const Path& folder) : Catalog(folder) { InitializeXmlLibraries(); }
+
+HRESULT ExtendedCatalog::Open() {
+  RETURN_IF_FAILED(Catalog::Open());
+  return OpenManagers();
+}
+
+HRESULT ExtendedCatalog::OpenManagers() {
+  RETURN_IF_FAILED(m_relationships.Open(this));
+  RETURN_IF_FAILED(m_items.Open(this));
+  RETURN_IF_FAILED(m_relationshipTypes.Open(this));
+  return m_itemTypes.Open(this);
+}
+
+HRESULT ExtendedCatalog::FillSystemTables(Release release) {
+  RETURN_IF_FAILED(OpenManagers());
+  RETURN_IF_FAILED(m_items.InsertRootItem());
+  RETURN_IF_FAILED(m_relationshipTypes.WriteBuiltinTypes());
+  RETURN_IF_FAILED(m_itemTypes.WriteBuiltinTypes());
+  return XMLImplementation::CatchXmlException([&] { return InsertWorkspaceItem(release); });
+}
+
+HRESULT ExtendedCatalog::InsertWorkspaceItem(Release release) {
+  XMLImplementation::WorkspaceContext context(release.major, release.minor, release.bugfix);
+  WriteWorkspaceDataElement(context);
+
+  CatalogItem item;
+  item.name = u"Workspace";
+  item.type = kItemTypeWorkspace;
+  item.isVisible = false;
+  item.definition = XmlStringToByteVariant(context.Save());
+  return m_items.InsertItem(&item);
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,219 @@
+#include "catalog/items/items_table.h"
+
+#include "catalog/items/item_types.h"
+#include "catalog/system_names.h"
+#include "catalog/tables/row_search.h"
+#include "system/result_codes.h"
+#include "xml/stored_definition.h"
+
+namespace tabrinx {
+namespace {
+
+enum Column {
+  kObjectId,
+  kUuid,
+  kType,
+  kName,
+  kPhysicalName,
+  kPath,
+  kDatasetSubtype1,
+  kDatasetSubtype2,
+  kDatasetInfo1,
+  kDatasetInfo2,
+  kUrl,
+  kDefinition,
+  kDocumentation,
+  kItemInfo,
+  kProperties,
+  kDefaults,
+  kShape,
+  kColumnCount
+};
+constexpr const char16_t* kFieldNames[kColumnCount] = {kObjectIDField,
+                                                       kUUIDField,
+                                                       kTypeField,
+                                                       kNameField,
+                                                       kPhysicalNameField,
+                                                       kPathField,
+                                                       kDatasetSubtype1Field,
+                                                       kDatasetSubtype2Field,
+                                                       kDatasetInfo1Field,
+                                                       kDatasetInfo2Field,
+                                                       kURLField,
+                                                       kDefinitionField,
+                                                       kDocumentationField,
+                                                       kItemInfoField,
+                                                       kPropertiesField,
+                                                       kDefaultsField,
+                                                       kShapeField};
+
+std::vector<GUID> TypeList(const GUID& type) {
+  if (type != kItemTypeAbstractTable) return {type};
+  return {kItemTypeTable, kItemTypeFeatureClass, kItemTypeRasterDataset, kItemTypeRasterCatalog};
+}
+
+std::vector<GUID> DomainTypes() { return {kItemTypeRangeDomain, kItemTypeCodedValueDomain}; }
+
+Variant SubtypeValue(int32_t subtype) {
+  return subtype == CatalogItem::kNoSubtype ? Variant::Null() : Variant(subtype);
+}
+
+int32_t SubtypeOf(const Variant& value) {
+  return value.vt == VT_I4 ? value.lVal : CatalogItem::kNoSubtype;
+}
+
+Variant InfoValue(TextView info) { return info.empty() ? Variant::Null() : Variant(info); }
+
+}  // namespace
+
+// What an item is looked up by.
+struct KVTItemsTableManager::Key {
+  Column column;
+  TextView text;
+  std::vector<GUID> types;
+};
+
+KVTItemsTableManager::KVTItemsTableManager() : TableManager(kItemsTable, kFieldNames) {}
+
+TableManager::Row KVTItemsTableManager::ItemToRow(const CatalogItem& item) {
+  Row row(kColumnCount);
+  row[kType] = GuidValue(item.type);
+  row[kName].SetText(item.name);
+  row[kPhysicalName].SetText(ToUpper(item.physicalName.empty() ? item.name : item.physicalName));
+  row[kPath].SetText(item.path);
+  row[kDatasetSubtype1] = SubtypeValue(item.datasetSubtype1);
+  row[kDatasetSubtype2] = SubtypeValue(item.datasetSubtype2);
+  row[kDatasetInfo1] = InfoValue(item.datasetInfo1);
+  row[kDatasetInfo2] = InfoValue(item.datasetInfo2);
+  row[kUrl].SetText(item.url);
+  row[kDefinition] = ValueOrNull(item.definition);
+  row[kDocumentation] = ValueOrNull(item.documentation);
+  row[kItemInfo].SetNull();
+  row[kProperties] = PropertiesValue(item.isVisible);
+  row[kDefaults].SetNull();
+  row[kShape] = item.shape != nullptr ? Variant(item.shape.Get()) : Variant::Null();
+  return row;
+}
+
+CatalogItem KVTItemsTableManager::RowToItem(const Row& row) {
+  CatalogItem item;
+  item.objectId = row[kObjectId].lVal;
+  item.uuid = GuidOf(row[kUuid]);
+  item.type = GuidOf(row[kType]);
+  item.isVisible = SaysVisible(row[kProperties]);
+  item.name = row[kName].Text();
+  item.physicalName = row[kPhysicalName].Text();
+  item.path = row[kPath].Text();
+  item.url = row[kUrl].Text();
+  item.datasetSubtype1 = SubtypeOf(row[kDatasetSubtype1]);
+  item.datasetSubtype2 = SubtypeOf(row[kDatasetSubtype2]);
+  item.datasetInfo1 = row[kDatasetInfo1].Text();
+  item.datasetInfo2 = row[kDatasetInfo2].Text();
+  item.definition = row[kDefinition];
+  item.documentation = row[kDocumentation];
+  return item;
+}
+
+TableManager::Row KVTItemsTableManager::DefinitionChange(std::string_view definition) {
+  Row changes(kColumnCount);
+  changes[kDefinition] = ValueOrNull(XmlStringToByteVariant(definition));
+  return changes;
+}
+
+HRESULT KVTItemsTableManager::FindItem(const Key& key, CatalogItem* item) const {
+  const std::u16string upperText = ToUpper(key.text);
+  std::vector<Row> rows;
+  RETURN_IF_FAILED(Select(TextCondition(u"UPPER", kFieldNames[key.column], upperText) + u" AND " +
+                              GuidCondition(kTypeField, key.types),
+                          &rows));
+  for (const Row& row : rows) {
+    if (ToUpper(row[key.column].Text()) == upperText) return StoreResult(item, RowToItem(row));
+  }
+  return kErrItemNotFound;
+}
+
+HRESULT KVTItemsTableManager::UpdateItem(const Key& key, const Row& changes) {
+  return WithWriteLock([&] {
+    CatalogItem item;
+    RETURN_IF_FAILED(FindItem(key, &item));
+    return Update(item.objectId, changes);
+  });
+}
+
+HRESULT KVTItemsTableManager::DeleteItem(const Key& key) {
+  return WithWriteLock([&] {
+    CatalogItem item;
+    RETURN_IF_FAILED(FindItem(key, &item));
+    return Delete(item.objectId);
+  });
+}
+
+HRESULT KVTItemsTableManager::FindItemByUUID(const GUID& uuid, CatalogItem* item) const {
+  std::vector<Row> rows;
+  RETURN_IF_FAILED(Select(GuidCondition(kUUIDField, uuid), &rows));
+  return rows.empty() ? kErrItemNotFound : StoreResult(item, RowToItem(rows.front()));
+}
+
+HRESULT KVTItemsTableManager::FindItemByName(TextView name, const GUID& type,
+                                             CatalogItem* item) const {
+  return FindItem({kName, name, TypeList(type)}, item);
+}
+
+HRESULT KVTItemsTableManager::FindItemByPath(TextView path, const GUID& type,
+                                             CatalogItem* item) const {
+  return FindItem({kPath, path, TypeList(type)}, item);
+}
+
+HRESULT KVTItemsTableManager::FindDomainItemByName(TextView name, CatalogItem* item) const {
+  return FindItem({kName, name, DomainTypes()}, item);
+}
+
+HRESULT KVTItemsTableManager::InsertItem(CatalogItem* item) {
+  Row row = ItemToRow(*item);
+  RETURN_IF_FAILED(Insert({&row, 1}));
+  item->objectId = row[kObjectId].lVal;
+  item->uuid = GuidOf(row[kUuid]);
+  item->physicalName = row[kPhysicalName].Text();
+  return S_OK;
+}
+
+HRESULT KVTItemsTableManager::InsertRootItem() {
+  CatalogItem root;
+  root.type = kItemTypeFolder;
+  root.path = kRootItemPath;
+  return InsertItem(&root);
+}
+
+HRESULT KVTItemsTableManager::UpdateItemByPath(std::string_view definition, const GUID& type,
+                                               TextView path) {
+  return UpdateItem({kPath, path, TypeList(type)}, DefinitionChange(definition));
+}
+
+HRESULT KVTItemsTableManager::UpdateItemByName(TextView name, const GUID& type,
+                                               std::string_view definition) {
+  return UpdateItem({kName, name, TypeList(type)}, DefinitionChange(definition));
+}
+
+HRESULT KVTItemsTableManager::UpdateDomainItem(TextView name, std::string_view definition) {
+  return UpdateItem({kName, name, DomainTypes()}, DefinitionChange(definition));
+}
+
+HRESULT KVTItemsTableManager::UpdateItemNameAndPath(TextView oldPath, const GUID& type,
+                                                    TextView newName, TextView newPath,
+                                                    std::string_view definition) {
+  Row changes = DefinitionChange(definition);
+  changes[kName].SetText(newName);
+  changes[kPhysicalName].SetText(ToUpper(newName));
+  changes[kPath].SetText(newPath);
+  return UpdateItem({kPath, oldPath, TypeList(type)}, changes);
+}
+
+HRESULT KVTItemsTableManager::DeleteItemByPath(TextView path, const GUID& type) {
+  return DeleteItem({kPath, path, TypeList(type)});
+}
+
+HRESULT KVTItemsTableManager::DeleteDomainItem(TextView name) {
+  return DeleteItem({kName, name, DomainTypes()});
+}
+
+}  // namespace tabrinx

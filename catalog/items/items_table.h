@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string_view>
+
+#include "catalog/items/catalog_item.h"
+#include "catalog/items/table_manager.h"
+
+namespace tabrinx {
+
+// The path of the root folder's item.
+inline constexpr char16_t kRootItemPath[] = u"\\";
+
+// Reads and writes KVT_Items.
+//
+// Names and paths match without case, and otherwise exactly; of several items the oldest is taken,
+// and without any the answer is kErrItemNotFound. The type AbstractTable stands for its four
+// subtypes, any other type for itself alone. Definitions are UTF-8 XML in the stored form.
+class KVTItemsTableManager : public TableManager {
+ public:
+  KVTItemsTableManager();
+
+  HRESULT FindItemByUUID(const GUID& uuid, CatalogItem* item) const;
+  HRESULT FindItemByName(TextView name, const GUID& type, CatalogItem* item) const;
+  HRESULT FindItemByPath(TextView path, const GUID& type, CatalogItem* item) const;
+  HRESULT FindDomainItemByName(TextView name, CatalogItem* item) const;
+
+  // Gives the item its object id, its UUID and its physical name as stored.
+  HRESULT InsertItem(CatalogItem* item);
+  HRESULT InsertRootItem();
+
+  // These replace the definition.
+  HRESULT UpdateItemByPath(std::string_view definition, const GUID& type, TextView path);
+  HRESULT UpdateItemByName(TextView name, const GUID& type, std::string_view definition);
+  HRESULT UpdateDomainItem(TextView name, std::string_view definition);
+  HRESULT UpdateItemNameAndPath(TextView oldPath, const GUID& type, TextView newName,
+                                TextView newPath, std::string_view definition);
+
+  // The item's relationships stay.
+  HRESULT DeleteItemByPath(TextView path, const GUID& type);
+  HRESULT DeleteDomainItem(TextView name);
+
+ private:
+  struct Key;
+
+  static Row ItemToRow(const CatalogItem& item);
+  static CatalogItem RowToItem(const Row& row);
+  static Row DefinitionChange(std::string_view definition);
+
+  HRESULT FindItem(const Key& key, CatalogItem* item) const;
+  HRESULT UpdateItem(const Key& key, const Row& changes);
+  HRESULT DeleteItem(const Key& key);
+};
+
+}  // namespace tabrinx

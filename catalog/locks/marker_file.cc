@@ -1,0 +1,176 @@
+// The marker file "kvt" makes a folder a Cartovault:
+//
+//   0  i32  catalogue version: 5 is written, 4 and 5 are read. Two bytes suffice.
+//   4       the bytes DE AD BE EF; not judged
+//
+// It is the first file to come and the last to go. While the workspace is being created or deleted
+// it holds version 0 and the letters "VOID", and its byte 4095 is locked. The bytes after that one
+// carry the locks of the tables (table_lock_set.cc), so the file is never replaced.
+
+#include "catalog/locks/marker_file.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <thread>
+
+#include "catalog/locks/lock_file.h"
+#include "catalog/locks/table_lock_set.h"
+#include "catalog/system_names.h"
+#include "platform/little_endian.h"
+#include "system/files/directory_cursor.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int32_t kOldestReadableVersion = 4;
+constexpr uint8_t kComplete[] = {kCurrentCatalogVersion, 0, 0, 0, 0xDE, 0xAD, 0xBE, 0xEF};
+constexpr uint8_t kIncomplete[] = {0, 0, 0, 0, 'V', 'O', 'I', 'D'};
+constexpr int64_t kClaimByte = kWorkspaceReaderByte - 1;
+
+// Repeats `attempt` for as long as it answers S_FALSE.
+template <class Attempt>
+HRESULT Retry(Attempt attempt) {
+  constexpr auto kPatience = 10s;
+  constexpr auto kPause = 2ms;
+  for (const auto end = std::chrono::steady_clock::now() + kPatience;
+       std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(kPause)) {
+    if (const HRESULT result = attempt(); result != S_FALSE) return result;
+  }
+  return kErrSchemaLockConflict;
+}
+
+bool OpenToRead(File& marker) {
+  return marker.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
+}
+
+bool IsEmpty(File& marker) {
+  int64_t size = 0;
+  return marker.GetSize(&size) && size == 0;
+}
+
+HRESULT Store(File& marker, std::span<const uint8_t> contents) {
+  if (marker.WriteAt(0, contents)) marker.Flush();
+  return ResultFromFileError(marker.GetErrorCode());
+}
+
+// 'a' or 'd', the table's id in eight hexadecimal digits, and a dot.
+bool IsTableFileName(std::u16string_view name) {
+  constexpr size_t kDot = 9;
+  const std::u16string lower = ToLower(name);
+  return (lower.starts_with(u'a') || lower.starts_with(u'd')) &&
+         lower.find_first_not_of(u"0123456789abcdef") == kDot && lower[kDot] == u'.';
+}
+
+// Also true for a folder that cannot be listed, which has not even the entry ".".
+bool MayHaveTableFiles(const Path& folder) {
+  bool isListed = false;
+  for (DirectoryCursor cursor(folder); cursor.Next(); isListed = true) {
+    if (IsTableFileName(cursor.GetFileName())) return true;
+  }
+  return !isListed;
+}
+
+// A creator that died at once has left the marker empty. But so may a faulty copy of a workspace.
+bool SaysIncomplete(File& marker, const Path& folder) {
+  if (IsEmpty(marker) && !MayHaveTableFiles(folder)) return true;
+  uint8_t bytes[sizeof kIncomplete];
+  return marker.ReadAt(0, bytes, sizeof bytes) && std::ranges::equal(bytes, kIncomplete);
+}
+
+}  // namespace
+
+HRESULT ReadCatalogVersion(const Path& folder, int32_t* version) {
+  File marker(folder / kMarkerFileName);
+  uint8_t bytes[sizeof *version];
+  size_t count = 0;
+  if (!OpenToRead(marker) || !marker.ReadAt(0, bytes, sizeof bytes, &count)) {
+    return ResultFromFileError(marker.GetErrorCode());
+  }
+  *version = count == sizeof(int32_t)    ? LoadLittleEndian<int32_t>(bytes)
+             : count >= sizeof(uint16_t) ? LoadLittleEndian<uint16_t>(bytes)
+                                         : 0;
+  if (*version > kCurrentCatalogVersion) return E_FAIL;
+  if (*version >= kOldestReadableVersion) return S_OK;
+  return SaysIncomplete(marker, folder) ? kErrFileNotFound : kErrReleaseInvalid;
+}
+
+HRESULT WaitForMarker(const Path& folder) {
+  return Retry([&] {
+    // Closed during the pauses, or it could not be deleted.
+    File marker(folder / kMarkerFileName);
+    if (!OpenToRead(marker)) return ResultFromFileError(marker.GetErrorCode());
+    return TestByteLock(marker.GetDescriptor(), kClaimByte, 1) == EBUSY ? S_FALSE : S_OK;
+  });
+}
+
+HRESULT MarkerClaim::TryToClaim(FileDisposition disposition) {
+  m_file = File(m_folder / kMarkerFileName);
+  if (!m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition)) {
+    return ResultFromFileError(m_file.GetErrorCode());
+  }
+  const int error = SetByteLock(m_file.GetDescriptor(), kClaimByte, 1, ByteLock::kExclusive);
+  if (error == 0) return S_OK;
+  m_file.Close();
+  return error == EBUSY ? S_FALSE : E_FAIL;
+}
+
+HRESULT MarkerClaim::Claim() {
+  return Retry([&] { return TryToClaim(FileDisposition::kOpenExisting); });
+}
+
+HRESULT MarkerClaim::ClaimForCreation() {
+  bool isNew = false;
+  int retriesLeft = 10;
+  RETURN_IF_FAILED(Retry([&] {
+    if (!File::CreateDirectoryTree(m_folder)) return E_FAIL;
+    HRESULT result = TryToClaim(FileDisposition::kCreateNew);
+    isNew = result != kErrFileExists;
+    if (!isNew) result = TryToClaim(FileDisposition::kOpenExisting);
+    // Somebody may have finished deleting the workspace just now.
+    const bool hasGone = result == kErrFileNotFound || result == kErrPathNotFound;
+    if (hasGone && --retriesLeft > 0) return S_FALSE;
+    return FAILED(result) && !isNew ? kErrFileExists : result;
+  }));
+
+  if (!IsIncomplete()) {
+    if (!isNew || !IsEmpty(m_file)) return kErrFileExists;
+    // These may be all that is left of a workspace that has lost its marker.
+    DeleteMarker(/*andFolder=*/false);
+    return kErrTableExists;
+  }
+  DeleteWorkspaceFiles();
+  return MayHaveTableFiles(m_folder) ? kErrTableExists : S_OK;
+}
+
+bool MarkerClaim::IsIncomplete() { return SaysIncomplete(m_file, m_folder); }
+
+HRESULT MarkerClaim::MarkIncomplete() { return Store(m_file, kIncomplete); }
+
+HRESULT MarkerClaim::MarkComplete() { return Store(m_file, kComplete); }
+
+void MarkerClaim::DeleteWorkspaceFiles() {
+  for (DirectoryCursor cursor(m_folder); cursor.Next();) {
+    const std::u16string& name = cursor.GetFileName();
+    if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
+  }
+  DeleteDeadLockFiles(m_folder);
+}
+
+bool MarkerClaim::DeleteMarker(bool andFolder) {
+  // Others may have it open for a moment, to find that there is no workspace.
+  const HRESULT deleted = Retry([&] {
+    if (m_file.DeleteWhileOpen()) return S_OK;
+    return m_file.GetErrorCode() == kFileSharingViolation ? S_FALSE : E_FAIL;
+  });
+  m_file.Close();
+  // Not with its contents: by now they could be those of somebody's new workspace.
+  return SUCCEEDED(deleted) && (!andFolder || rmdir(NativeFileName(m_folder).c_str()) == 0);
+}
+
+}  // namespace tabrinx

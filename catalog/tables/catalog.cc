@@ -1,0 +1,147 @@
+// Catalog: creating, opening, closing and deleting the workspace.
+
+#include "catalog/tables/catalog.h"
+
+#include "catalog/locks/marker_file.h"
+#include "catalog/system_names.h"
+#include "catalog/tables/configuration_keywords.h"
+#include "catalog/tables/spatial_reference_rows.h"
+#include "catalog/tables/system_catalog_writer.h"
+#include "platform/guarded.h"
+#include "system/files/directory_cursor.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+
+Catalog::Catalog(const Path& folder) : m_folder(folder), m_locks(folder) {}
+
+Catalog::~Catalog() { Close(); }
+
+HRESULT Catalog::Create(Release release) {
+  const bool hadFolder = m_folder.IsDirectory();
+  MarkerClaim marker(m_folder);
+  RETURN_IF_FAILED(marker.ClaimForCreation());
+  const HRESULT result = Guarded([&] {
+    RETURN_IF_FAILED(marker.MarkIncomplete());
+    RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    return marker.MarkComplete();
+  });
+  if (SUCCEEDED(result)) return S_OK;
+
+  Close();
+  marker.MarkIncomplete();
+  marker.DeleteWorkspaceFiles();
+  marker.DeleteMarker(/*andFolder=*/!hadFolder);
+  return result;
+}
+
+HRESULT Catalog::CreateWorkspaceFiles(Release release) {
+  m_version = kCurrentCatalogVersion;
+  RETURN_IF_FAILED(m_locks.SetLock(kWorkspaceLockName, LockKind::kSharedSchema));
+  RETURN_IF_FAILED(m_timestamps.Create(m_folder));
+  RETURN_IF_FAILED(CreateSystemTables(release));
+  m_counters = BuildCounterMap(IsReleaseAtLeast(release, kItemTablesRelease));
+  RETURN_IF_FAILED(FillSystemTables(release));
+  // From here on it is open for writing only while it is being changed.
+  m_systemCatalog->Close();
+  return m_systemCatalog->Open(OpenMode::kReadOnly);
+}
+
+HRESULT Catalog::Open() {
+  if (m_systemCatalog != nullptr) return S_OK;
+  const HRESULT result = OpenWorkspaceFiles();
+  if (FAILED(result)) Close();
+  return result;
+}
+
+HRESULT Catalog::OpenWorkspaceFiles() {
+  RETURN_IF_FAILED(WaitForMarker(m_folder));
+  const HRESULT locked = m_locks.SetLock(kWorkspaceLockName, LockKind::kSharedSchema);
+  RETURN_IF_FAILED(locked);
+  // Under the lock, or a deletion could begin after the marker has been read.
+  RETURN_IF_FAILED(ReadCatalogVersion(m_folder, &m_version));
+  const bool isWritable = locked == S_OK;
+  if (isWritable) DeleteDeadLockFiles(m_folder);
+  m_timestamps.Open(m_folder);
+
+  TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
+  RETURN_IF_FAILED(lock.Acquire());
+  std::unique_ptr<Datafile> table;
+  RETURN_IF_FAILED(CreateDatafile(this, kSystemCatalogTable,
+                                  MakeTableFileName(kSystemCatalogId, /*isDelta=*/false),
+                                  DatafileFormat::kStandard, &table));
+  RETURN_IF_FAILED(table->Open(OpenMode::kReadOnly));
+  if (table->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
+  m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
+  RETURN_IF_FAILED(ChooseCounterMap());
+  lock.Release();
+  if (isWritable) SweepDeletedTables();
+  return S_OK;
+}
+
+// Of two tables that mark the layouts, the younger can only be a user's.
+HRESULT Catalog::ChooseCounterMap() {
+  TableEntry items;
+  TableEntry release;
+  RETURN_IF_FAILED(LookUpTable(kItemsTable, &items));
+  RETURN_IF_FAILED(LookUpTable(kReleaseTable, &release));
+  if (items.id > 0 || release.id > 0) {
+    m_counters = BuildCounterMap(release.id < 0 || (items.id > 0 && items.id < release.id));
+  }
+  return S_OK;
+}
+
+HRESULT Catalog::Close() {
+  // Tables take locks while they finish their work, so all are closed before any is destroyed.
+  HRESULT result = S_OK;
+  for (const auto& [name, entry] : m_tables) {
+    if (entry.datafile) result = FirstFailure(result, FinishTable(*entry.datafile));
+  }
+  m_systemCatalog = nullptr;
+  m_tables.clear();
+  m_counters.clear();
+  m_timestamps.Close();
+  m_locks.Close();
+  return result;
+}
+
+HRESULT Catalog::DeleteWorkspace() {
+  if (m_systemCatalog == nullptr) return kErrNoSchemaLock;
+  LockHolder soleUser(&m_locks, kWorkspaceLockName, LockKind::kExclusiveSchema);
+  RETURN_IF_FAILED(soleUser.Acquire());
+  MarkerClaim marker(m_folder);
+  RETURN_IF_FAILED(marker.Claim());
+  RETURN_IF_FAILED(marker.MarkIncomplete());
+  Close();
+  for (DirectoryCursor cursor(m_folder); cursor.Next();) {
+    if (cursor.IsDots() || cursor.GetFileName() == kMarkerFileName) continue;
+    const std::u16string entry = cursor.GetFullPath();
+    cursor.IsDirectory() ? File::RemoveDirectoryTree(entry) : File::Delete(entry);
+  }
+  return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
+}
+
+HRESULT Catalog::DeleteIncompleteWorkspace(const Path& folder) {
+  MarkerClaim marker(folder);
+  RETURN_IF_FAILED(marker.Claim());
+  if (!marker.IsIncomplete()) return kErrFileExists;
+  marker.DeleteWorkspaceFiles();
+  return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
+}
+
+bool Catalog::GetWorkspaceGuid(GUID* guid) const {
+  *guid = GUID_NULL;
+  return false;
+}
+
+HRESULT Catalog::ResolveStorageParameters(std::u16string_view keyword,
+                                          StorageParameters* parameters) {
+  return tabrinx::ResolveStorageParameters(this, keyword, parameters);
+}
+
+HRESULT Catalog::RegisterSpatialReference(ISpatialReference* spatialReference) {
+  int32_t rowId = 0;
+  return FindOrAddSpatialReference(this, spatialReference, &rowId);
+}
+
+}  // namespace tabrinx

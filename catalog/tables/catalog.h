@@ -1,0 +1,187 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "catalog/locks/lock_manager.h"
+#include "catalog/locks/name_hash.h"
+#include "catalog/locks/timestamps_file.h"
+#include "catalog/tables/release_table.h"
+#include "platform/guid.h"
+#include "storage/datafile.h"
+#include "storage/table_catalog.h"
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+class SystemCatalogWriter;
+struct SystemTableDescriptor;
+
+// What KVT_SystemCatalog says about a table.
+struct TableEntry {
+  int32_t id = -1;
+  DatafileFormat format = DatafileFormat::kStandard;
+  // The name was "DELTA_" and that of the table `id`, whose delta companion has no row of its own.
+  bool isDelta = false;
+};
+
+// One open Cartovault folder: knows its tables by name, shares one Datafile for each among all
+// users, and takes the locks that keep other processes out.
+//
+//   Datafile* table = nullptr;
+//   RETURN_IF_FAILED(catalog->OpenDatafile(name, OpenMode::kReadOnly, &table));
+//   DatafileHolder holder(catalog, name);
+//   TableLockHolder lock(catalog, name, LockKind::kRead);
+//   RETURN_IF_FAILED(lock.Acquire());
+//
+// Table names are compared without case. One thread at a time, for the catalogue and its tables.
+class Catalog : public TableCatalog {
+ public:
+  // Touches no file.
+  explicit Catalog(const Path& folder);
+  Catalog(const Catalog&) = delete;
+  Catalog& operator=(const Catalog&) = delete;
+  ~Catalog() override;
+
+  // --- The workspace (catalog.cc) ----------------------------------------------------------------
+
+  // Makes the folder, if need be, and a workspace in it, and leaves it open. kErrFileExists, with
+  // nothing touched, when there is one already. A failure removes what the call has made; what a
+  // kill has left of a creation or deletion is replaced.
+  HRESULT Create(Release release = kCurrentRelease);
+  // Holds the shared schema lock on the workspace until Close. Waits for somebody who is
+  // creating or deleting it.
+  virtual HRESULT Open();
+  // Closes and destroys every table, whoever still uses it, and gives back every lock.
+  HRESULT Close();
+  // kErrSchemaLockConflict while anybody else has the workspace open. S_FALSE when the folder is no
+  // workspace any more but some files remain. After a failure the catalogue is still open.
+  HRESULT DeleteWorkspace();
+  // Removes what a kill has left of a creation or deletion, and fails on any other folder. S_FALSE
+  // when the folder stays because it has files that are not a workspace's.
+  static HRESULT DeleteIncompleteWorkspace(const Path& folder);
+
+  std::u16string GetPath() const override { return m_folder.Text(); }
+  int32_t GetVersion() const override { return m_version; }
+  // Whether there is one: only catalogue versions that can no longer be opened had it.
+  bool GetWorkspaceGuid(GUID* guid) const;
+
+  HRESULT ResolveStorageParameters(std::u16string_view keyword,
+                                   StorageParameters* parameters) override;
+  HRESULT RegisterSpatialReference(ISpatialReference* spatialReference) override;
+
+  // --- From names to files (catalog/tables/lookup.cc)
+  // ----------------------------------------------------
+
+  // S_FALSE when there is no such table.
+  HRESULT LookUpTable(std::u16string_view name, TableEntry* entry);
+  std::u16string MakeTableFileName(int32_t tableId, bool isDelta) const;
+  Path TableFilePath(int32_t tableId, bool isDelta) const;
+
+  // --- Open tables and their locks (catalog/tables/table_cache.cc)
+  // -----------------------------------------------
+
+  // kErrTableNotFound for an unknown name. A table without files gets them when it is opened for
+  // writing. The object stays valid until it is given back, even if its table is deleted meanwhile.
+  HRESULT OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) override;
+  // By the table's present name; S_FALSE when no such table is open.
+  HRESULT ReleaseDatafile(std::u16string_view name) override;
+  // For users who keep a table for so long that it may be renamed meanwhile.
+  HRESULT ReleaseDatafile(const Datafile* table);
+  // False once the table has been deleted or replaced. Does not touch `table`.
+  bool IsCachedDatafile(std::u16string_view name, const Datafile* table) const;
+
+  // Both keep the table's files and its object in step; see TableCatalog.
+  HRESULT SetTableLock(std::u16string_view name, LockKind kind) override;
+  HRESULT FreeTableLock(std::u16string_view name, LockKind kind) override;
+  bool HoldsLock(std::u16string_view name, LockKind kind) const override {
+    return m_locks.IsLockHeld(name, kind);
+  }
+  // Locks taken here do not refresh or flush any table.
+  LockManager& GetLockManager() { return m_locks; }
+
+  // --- The set of tables (catalog/tables/table_changes.cc)
+  // ------------------------------------------------------
+
+  // Checks the name but not the fields: see ValidateFieldSet in storage/name_rules.h. With `table`,
+  // the new table is open for writing and must be given back.
+  virtual HRESULT CreateTable(std::u16string_view name, IFields* fields,
+                              std::u16string_view keyword = {}, Datafile** table = nullptr);
+  // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
+  // open or locked.
+  HRESULT DeleteTable(std::u16string_view name);
+  HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);
+
+  // --- System tables (catalog/tables/system_table_setup.cc)
+  // -------------------------------------------------------
+
+  // The fields of a table of SystemTableList(); E_FAIL for any other name.
+  HRESULT GetSystemTableFields(std::u16string_view name, IFields** fields) const override;
+
+ protected:
+  // The last step of Create, for a subclass that has rows of its own to put into the system tables.
+  // Nobody else can open the workspace yet, and a failure undoes the whole creation.
+  virtual HRESULT FillSystemTables(Release /*release*/) { return S_OK; }
+
+ private:
+  struct DatafileHashEntry {
+    // Null after the table was deleted.
+    std::unique_ptr<Datafile> datafile;
+    // Earlier objects of this name. Users give tables back by name, so these live as long as the
+    // entry does.
+    std::vector<std::unique_ptr<Datafile>> retired;
+    uint32_t refCount = 0;
+  };
+
+  HRESULT CreateWorkspaceFiles(Release release);
+  HRESULT OpenWorkspaceFiles();
+  HRESULT ChooseCounterMap();
+
+  HRESULT FindTable(std::u16string_view name, TableEntry* entry);
+  HRESULT FindCatalogRow(std::u16string_view name, TableEntry* entry);
+
+  Datafile* FindCachedTable(std::u16string_view name) const;
+  Datafile* CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table);
+  void RetireTable(std::u16string_view name);
+  static HRESULT FinishTable(Datafile& table);
+  HRESULT OpenUncachedTable(std::u16string_view name, OpenMode mode,
+                            std::unique_ptr<Datafile>* table);
+  HRESULT MaterializeVirtualTable(std::u16string_view name);
+  void RenameCachedTable(std::u16string_view oldName, std::u16string_view newName);
+
+  HRESULT CreateTableFiles(std::u16string_view name, const TableEntry& entry, IFields* fields,
+                           std::u16string_view keyword, std::unique_ptr<Datafile>* table);
+  HRESULT CreateDeltaTable(std::u16string_view name, IFields* fields,
+                           std::unique_ptr<Datafile>* table);
+  HRESULT CreateListedTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                            std::unique_ptr<Datafile>* table);
+  bool MayHoldRows(int32_t tableId);
+  HRESULT DeleteCompanion(std::u16string_view name, const TableEntry& entry);
+  Path DeletedRowFilePath(int32_t tableId) const;
+  HRESULT SetRowFileAside(std::u16string_view name, int32_t tableId);
+  HRESULT FinishDeletion(SystemCatalogWriter& writer, int32_t tableId);
+  std::vector<int32_t> ListDeletedTables() const;
+  HRESULT BeginTableChange(SystemCatalogWriter& writer);
+  void SweepDeletedTables();
+  HRESULT CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry);
+
+  HRESULT CreateSystemTables(Release release);
+  HRESULT CreateSystemCatalog(IFields* fields, Datafile** table);
+  HRESULT CreateSystemTable(const SystemTableDescriptor& descriptor);
+  HRESULT RegisterVirtualTable(const SystemTableDescriptor& descriptor);
+  HRESULT WriteReleaseRow(Release release);
+
+  Path m_folder;
+  int32_t m_version = 0;
+  LockManager m_locks;
+  TimestampsFile m_timestamps;
+  TableCounterMap m_counters;
+  TableNameMap<DatafileHashEntry> m_tables;
+  // In m_tables, with a reference of its own, while the catalogue is open.
+  Datafile* m_systemCatalog = nullptr;
+};
+
+}  // namespace tabrinx

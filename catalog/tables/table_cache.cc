@@ -1,0 +1,173 @@
+// Catalog: the one shared object of each open table, and the locks that keep it true to its files.
+
+#include <algorithm>
+
+#include "catalog/system_names.h"
+#include "catalog/tables/catalog.h"
+#include "catalog/tables/system_catalog_writer.h"
+#include "platform/guarded.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+namespace {
+
+bool NeedsFiles(DatafileFormat format, OpenMode mode) {
+  return format == DatafileFormat::kVirtual && mode == OpenMode::kReadWrite;
+}
+
+}  // namespace
+
+Datafile* Catalog::FindCachedTable(std::u16string_view name) const {
+  const auto found = m_tables.find(name);
+  return found == m_tables.end() ? nullptr : found->second.datafile.get();
+}
+
+bool Catalog::IsCachedDatafile(std::u16string_view name, const Datafile* table) const {
+  return table != nullptr && FindCachedTable(name) == table;
+}
+
+// Counts one user.
+Datafile* Catalog::CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table) {
+  RetireTable(name);
+  DatafileHashEntry& entry = m_tables[std::u16string(name)];
+  entry.datafile = std::move(table);
+  ++entry.refCount;
+  return entry.datafile.get();
+}
+
+void Catalog::RetireTable(std::u16string_view name) {
+  const auto found = m_tables.find(name);
+  if (found == m_tables.end() || !found->second.datafile) return;
+  found->second.retired.push_back(std::move(found->second.datafile));
+}
+
+void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view newName) {
+  if (FindCachedTable(oldName) == nullptr) return;
+  DatafileHashEntry from = std::move(m_tables.extract(m_tables.find(oldName)).mapped());
+  // The new name may still have users of a table that was deleted.
+  DatafileHashEntry& to = m_tables[std::u16string(newName)];
+  to.datafile = std::move(from.datafile);
+  to.datafile->SetName(newName);
+  to.refCount += from.refCount;
+  std::ranges::move(from.retired, std::back_inserter(to.retired));
+}
+
+HRESULT Catalog::OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) {
+  RETURN_IF_FAILED(StoreResult(table, nullptr));
+  if (Datafile* cached = FindCachedTable(name);
+      cached != nullptr && !NeedsFiles(cached->GetFileFormat(), mode)) {
+    // The table was refreshed when such a lock was granted.
+    const bool isCurrent =
+        cached->IsOpen() && cached->GetOpenMode() >= mode && m_locks.KeepsWritersOut(name);
+    if (!isCurrent) RETURN_IF_FAILED(cached->Open(mode));
+    ++m_tables.find(name)->second.refCount;
+    return StoreResult(table, cached);
+  }
+  std::unique_ptr<Datafile> opened;
+  RETURN_IF_FAILED(OpenUncachedTable(name, mode, &opened));
+  return StoreResult(table, CacheTable(name, std::move(opened)));
+}
+
+HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode,
+                                   std::unique_ptr<Datafile>* table) {
+  if (m_systemCatalog == nullptr) return kErrTableNotFound;
+  // Held until the files are open: from then on nobody can delete or rename the table.
+  TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
+  RETURN_IF_FAILED(lock.Acquire());
+  TableEntry entry;
+  RETURN_IF_FAILED(FindTable(name, &entry));
+  if (NeedsFiles(entry.format, mode)) {
+    // Two who keep their read locks would wait for each other's.
+    lock.Release();
+    RETURN_IF_FAILED(MaterializeVirtualTable(name));
+    RETURN_IF_FAILED(lock.Acquire());
+    RETURN_IF_FAILED(FindTable(name, &entry));
+  }
+  RETURN_IF_FAILED(
+      CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format, table));
+  const HRESULT result = (*table)->Open(mode);
+  // Its deleter was killed before it came to the row.
+  return FAILED(result) && DeletedRowFilePath(entry.id).Exists() ? kErrTableNotFound : result;
+}
+
+HRESULT Catalog::MaterializeVirtualTable(std::u16string_view name) {
+  SystemCatalogWriter writer(this, m_systemCatalog);
+  RETURN_IF_FAILED(writer.Begin());
+  TableEntry entry;
+  RETURN_IF_FAILED(FindTable(name, &entry));
+  // Another process has been faster.
+  if (entry.format != DatafileFormat::kVirtual) return S_OK;
+
+  InterfacePtr<IFields> fields;
+  RETURN_IF_FAILED(GetSystemTableFields(name, &fields));
+  entry.format = DatafileFormat::kStandard;
+  std::unique_ptr<Datafile> table;
+  RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, {}, &table));
+  const HRESULT result = writer.SetFormat(entry.id, entry.format);
+  if (FAILED(result)) table->Delete();
+  return result;
+}
+
+HRESULT Catalog::ReleaseDatafile(std::u16string_view name) {
+  const auto found = m_tables.find(name);
+  if (found == m_tables.end()) return S_FALSE;
+  DatafileHashEntry& entry = found->second;
+  Datafile* table = entry.datafile.get();
+  if (table == m_systemCatalog && entry.refCount == 1) return S_FALSE;
+
+  HRESULT result = S_OK;
+  if (table != nullptr && table->IsOpen() && table->GetOpenMode() == OpenMode::kReadWrite) {
+    if (const auto counter = m_counters.find(name); counter != m_counters.end()) {
+      m_timestamps.Increment(counter->second);
+    } else {
+      result = Guarded([&] { return table->SaveHeaderIfDirty(); });
+    }
+  }
+  if (--entry.refCount > 0) return FirstFailure(result, S_OK);
+  result = FirstFailure(result, table != nullptr ? FinishTable(*table) : S_OK);
+  m_tables.erase(found);
+  return result;
+}
+
+HRESULT Catalog::ReleaseDatafile(const Datafile* table) {
+  const auto isTable = [&](const std::unique_ptr<Datafile>& each) { return each.get() == table; };
+  if (table == nullptr) return S_FALSE;
+  for (const auto& [key, entry] : m_tables) {
+    // The counters go by the exact spelling, which only the object has kept.
+    if (isTable(entry.datafile)) return ReleaseDatafile(table->GetName());
+    if (std::ranges::any_of(entry.retired, isTable)) return ReleaseDatafile(key);
+  }
+  return S_FALSE;
+}
+
+HRESULT Catalog::FinishTable(Datafile& table) {
+  const HRESULT loaded =
+      Guarded([&] { return table.IsLoadOnlyMode() ? table.SetLoadOnlyMode(false) : S_OK; });
+  return FirstFailure(loaded, table.Close());
+}
+
+HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
+  if (kind == LockKind::kExclusiveSchema && m_locks.AreSchemaLocksSuppressed()) {
+    return kErrSchemaLockConflict;
+  }
+  // Under any lock but the shared schema lock, no other process has written.
+  const bool needsRefresh =
+      kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
+  RETURN_IF_FAILED(m_locks.SetLock(name, kind));
+  Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
+  if (table == nullptr || !table->IsOpen()) return S_OK;
+  const HRESULT result = Guarded([&] { return table->Refresh(); });
+  if (FAILED(result)) m_locks.FreeLock(name, kind);
+  return FirstFailure(result, S_OK);
+}
+
+HRESULT Catalog::FreeTableLock(std::u16string_view name, LockKind kind) {
+  const bool isLastWriteLock = kind == LockKind::kWrite && m_locks.GetLockCount(name, kind) == 1;
+  Datafile* table = isLastWriteLock ? FindCachedTable(name) : nullptr;
+  const HRESULT flushed = table != nullptr ? table->Flush() : S_OK;
+  // The files are then as after a kill, and a read lock that stays would never bring a refresh.
+  if (FAILED(flushed)) Guarded([&] { return table->Refresh(); });
+  return FirstFailure(flushed, m_locks.FreeLock(name, kind));
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,213 @@
+// Catalog: creating, deleting and renaming tables.
+//
+// A table comes into being with its row in KVT_SystemCatalog, after its files. A kill before that
+// leaves empty files, which the next new table replaces.
+//
+// It ends when its row file is renamed to "a<id>.deleted". The other files and the row follow, and
+// that one goes last, so whoever finds it can finish the work.
+
+#include <charconv>
+
+#include "catalog/system_names.h"
+#include "catalog/tables/catalog.h"
+#include "catalog/tables/system_catalog_writer.h"
+#include "storage/name_rules.h"
+#include "storage/rows/table_files.h"
+#include "system/files/directory_cursor.h"
+#include "system/objects/error_manager.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr char16_t kDeltaKeyword[] = u"DELTA";
+constexpr char16_t kDeletedTableExtension[] = u"deleted";
+
+// The locks of a table with the workspace's name would be those of the whole workspace.
+HRESULT ValidateTableName(std::u16string_view name) {
+  if (EqualsNoCase(name, kWorkspaceLockName)) return kErrTableNameInvalid;
+  return ValidateObjectName(name, NameKind::kTable);
+}
+
+// Runs `remove` while this catalogue's own object of a table, if it has one, is not in the way.
+template <class Remove>
+HRESULT WhileClosed(Datafile* table, Remove remove) {
+  if (table != nullptr) table->Close();
+  const HRESULT result = remove();
+  if (FAILED(result) && table != nullptr) table->Open(table->GetOpenMode());
+  return result;
+}
+
+}  // namespace
+
+HRESULT Catalog::CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                             Datafile** table) {
+  if (table != nullptr) *table = nullptr;
+  RETURN_IF_FAILED(ValidateTableName(name));
+  std::unique_ptr<Datafile> created;
+  RETURN_IF_FAILED(IsDeltaTableName(name) ? CreateDeltaTable(name, fields, &created)
+                                          : CreateListedTable(name, fields, keyword, &created));
+  if (table != nullptr) *table = CacheTable(name, std::move(created));
+  return S_OK;
+}
+
+HRESULT Catalog::CreateTableFiles(std::u16string_view name, const TableEntry& entry,
+                                  IFields* fields, std::u16string_view keyword,
+                                  std::unique_ptr<Datafile>* table) {
+  RETURN_IF_FAILED(
+      CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format, table));
+  return (*table)->Create(fields, keyword);
+}
+
+HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
+                                   std::u16string_view keyword, std::unique_ptr<Datafile>* table) {
+  SystemCatalogWriter writer(this, m_systemCatalog);
+  RETURN_IF_FAILED(BeginTableChange(writer));
+  TableEntry entry;
+  if (const HRESULT found = LookUpTable(name, &entry); found != S_FALSE) {
+    return FAILED(found) ? found : kErrTableExists;
+  }
+  entry.id = writer.GetNextTableId();
+  while (entry.id < INT32_MAX && MayHoldRows(entry.id)) ++entry.id;
+  RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, keyword, table));
+  const HRESULT result = writer.Insert(entry.id, name, entry.format);
+  if (FAILED(result)) (*table)->Delete();
+  return result;
+}
+
+// Files that no row speaks of can also be a table that a damaged list has lost.
+bool Catalog::MayHoldRows(int32_t tableId) {
+  const Path path = FindFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
+  if (!path.Exists()) return false;
+  TableSubfile rowFile(path);
+  return !rowFile.Open(eReadOnly) || rowFile.GetMaxObjectID() > 0 || rowFile.GetRowCount() > 0;
+}
+
+// Replaces an earlier companion of the same table.
+HRESULT Catalog::CreateDeltaTable(std::u16string_view name, IFields* fields,
+                                  std::unique_ptr<Datafile>* table) {
+  TableEntry entry;
+  RETURN_IF_FAILED(LookUpTable(name, &entry));
+  if (entry.format == DatafileFormat::kCompressed) {
+    return ReportError(kErrCompressedParticipant, name);
+  }
+  RETURN_IF_FAILED(DeleteCompanion(name, entry));
+  return CreateTableFiles(name, entry, fields, kDeltaKeyword, table);
+}
+
+HRESULT Catalog::DeleteTable(std::u16string_view name) {
+  if (IsListOfTables(name)) return ReportError(kErrNoPermission, name);
+  LockHolder schemaLock(&m_locks, name, LockKind::kExclusiveSchema);
+  RETURN_IF_FAILED(schemaLock.Acquire());
+  SystemCatalogWriter writer(this, m_systemCatalog);
+  RETURN_IF_FAILED(BeginTableChange(writer));
+  TableEntry entry;
+  RETURN_IF_FAILED(FindTable(name, &entry));
+  if (entry.isDelta) return DeleteCompanion(name, entry);
+  RETURN_IF_FAILED(SetRowFileAside(name, entry.id));
+  RetireTable(name);
+  return FinishDeletion(writer, entry.id);
+}
+
+HRESULT Catalog::DeleteCompanion(std::u16string_view name, const TableEntry& entry) {
+  RETURN_IF_FAILED(WhileClosed(FindCachedTable(name), [&] {
+    return DeleteTableFiles(TableFilePath(entry.id, /*isDelta=*/true));
+  }));
+  RetireTable(name);
+  return S_OK;
+}
+
+Path Catalog::DeletedRowFilePath(int32_t tableId) const {
+  Path path = TableFilePath(tableId, /*isDelta=*/false);
+  path.SetExtension(kDeletedTableExtension);
+  return path;
+}
+
+HRESULT Catalog::SetRowFileAside(std::u16string_view name, int32_t tableId) {
+  const Path rowFile = FindFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
+  if (!rowFile.Exists()) return S_OK;
+  if (File::IsReadOnly(rowFile)) return E_FAIL;
+  return WhileClosed(FindCachedTable(name), [&] {
+    if (File::Move(rowFile, DeletedRowFilePath(tableId))) return S_OK;
+    return File::MapLastError() == kFileSharingViolation ? kErrSchemaLockConflict : E_FAIL;
+  });
+}
+
+HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
+  RETURN_IF_FAILED(writer.Delete(tableId));
+  DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
+  const Path last = DeletedRowFilePath(tableId);
+  for (const std::u16string& name : ListTableFiles(last)) {
+    const Path file = m_folder / name;
+    if (file == last || IsLockFileName(name)) continue;
+    file.IsDirectory() ? File::RemoveDirectoryTree(file) : File::Delete(file);
+  }
+  File::Delete(last);
+  return S_OK;
+}
+
+// Not a table that has a row file again, as after files were put back from a backup.
+std::vector<int32_t> Catalog::ListDeletedTables() const {
+  constexpr int kHexadecimal = 16;
+  std::vector<int32_t> tableIds;
+  for (DirectoryCursor cursor(m_folder, std::u16string(u"a*.") + kDeletedTableExtension);
+       cursor.Next();) {
+    const std::string name = ToUtf8(cursor.GetFileName());
+    int32_t id = 0;
+    std::from_chars(name.data() + 1, name.data() + name.size(), id, kHexadecimal);
+    if (cursor.GetFullPath() == DeletedRowFilePath(id).Text() &&
+        !FindFileIgnoringCase(TableFilePath(id, /*isDelta=*/false)).Exists()) {
+      tableIds.push_back(id);
+    }
+  }
+  return tableIds;
+}
+
+// A deleter holds this lock throughout, so the deletions that are found under it were cut short.
+HRESULT Catalog::BeginTableChange(SystemCatalogWriter& writer) {
+  RETURN_IF_FAILED(writer.Begin());
+  for (const int32_t id : ListDeletedTables()) RETURN_IF_FAILED(FinishDeletion(writer, id));
+  return S_OK;
+}
+
+// No opening fails for this: the next change of the tables tries again.
+void Catalog::SweepDeletedTables() {
+  if (ListDeletedTables().empty()) return;
+  const ErrorSilencer silencer;
+  SystemCatalogWriter writer(this, m_systemCatalog);
+  BeginTableChange(writer);
+}
+
+HRESULT Catalog::RenameTable(std::u16string_view oldName, std::u16string_view newName) {
+  RETURN_IF_FAILED(ValidateTableName(newName));
+  // A companion has no row to rename, and a row under such a name could never be found again.
+  if (IsDeltaTableName(oldName) || IsDeltaTableName(newName)) return kErrTableNameInvalid;
+  if (IsListOfTables(oldName)) return ReportError(kErrNoPermission, oldName);
+  TableLockHolder schemaLock(this, oldName, LockKind::kExclusiveSchema);
+  RETURN_IF_FAILED(schemaLock.Acquire());
+  SystemCatalogWriter writer(this, m_systemCatalog);
+  RETURN_IF_FAILED(BeginTableChange(writer));
+
+  TableEntry entry;
+  if (const HRESULT found = LookUpTable(newName, &entry); found != S_FALSE) {
+    return FAILED(found) ? found : kErrTableExists;
+  }
+  RETURN_IF_FAILED(FindTable(oldName, &entry));
+  RETURN_IF_FAILED(CheckNotOpenElsewhere(oldName, entry));
+  RETURN_IF_FAILED(writer.SetName(entry.id, newName));
+  RenameCachedTable(oldName, newName);
+  return S_OK;
+}
+
+// Locks go by name. Whoever kept a table open across a rename would lock it by the old one, and
+// write to it at the same time as those who use the new.
+HRESULT Catalog::CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry) {
+  Datafile* cached = FindCachedTable(name);
+  if (cached != nullptr) cached->Close();
+  File rowFile(FindFileIgnoringCase(TableFilePath(entry.id, entry.isDelta)));
+  rowFile.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
+  const bool isInUse = rowFile.IsOpenElsewhere();
+  if (cached != nullptr) RETURN_IF_FAILED(cached->Open(cached->GetOpenMode()));
+  return isInUse ? ReportError(kErrSchemaLockConflict, name) : S_OK;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,299 @@
+#include "coordsys/database/registry.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+#include "coordsys/database/builtin/database.h"
+#include "coordsys/database/lookups.h"
+#include "coordsys/database/synonyms.h"
+#include "coordsys/runtime/memory.h"
+#include "coordsys/runtime/names.h"
+#include "coordsys/runtime/text_files.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr kx_database_driver kDrivers[] = {{KX_DRIVER_BUILTIN, kx_db_builtin_vector}};
+
+constexpr uint32_t kContractVersion[] = {10, 3, 0};
+
+struct OpenDatabase : kx_db {
+  OpenDatabase* older;
+  // Its backend may hold fewer, which must not make a second request look like a new one.
+  uint32_t requestedKinds;
+};
+
+struct Registry {
+  // Recursive, because a backend may query the registry while it is being opened.
+  std::recursive_mutex mutex;
+  int changeDepth = 0;
+  bool started = false;
+  // Started, and no thread is at work on the list: the one test on the way of every query.
+  std::atomic<bool> ready = false;
+  bool cleansUpAtExit = false;
+
+  OpenDatabase* newest = nullptr;
+  int lastId = 0;
+
+  bool languagesSet = false;
+  char languages[KX_LANGUAGE_LIST_MAX] = "";
+};
+
+constinit Registry g_registry;
+
+// Held while the registry changes.
+class RegistryChange {
+ public:
+  RegistryChange() : m_lock(g_registry.mutex) { ++g_registry.changeDepth; }
+  ~RegistryChange() {
+    if (--g_registry.changeDepth == 0) g_registry.ready = g_registry.started;
+  }
+
+ private:
+  const std::lock_guard<std::recursive_mutex> m_lock;
+};
+
+int FailToOpen(kx_err* err, int code, const kx_database& descriptor) {
+  char subject[KX_MESSAGE_MAX];
+  kx_snprintf(subject, sizeof subject, "%s@%s", descriptor.name, descriptor.location);
+  kx_err_set_text(err, KX_SEVERITY_ERROR, KX_CATEGORY_DATABASE, code, "kx_database_open", subject);
+  return -1;
+}
+
+// Between a descriptor and an open database, in either direction.
+template <typename To, typename From>
+void CopySettings(To& to, const From& from) {
+  kx_str_copy_n(to.name, from.name, sizeof to.name);
+  kx_str_copy_n(to.location, from.location, sizeof to.location);
+  kx_str_copy_n(to.language, from.language, sizeof to.language);
+  kx_str_copy_n(to.user_options, from.user_options, sizeof to.user_options);
+  kx_str_copy_n(to.authority_name, from.authority_name, sizeof to.authority_name);
+  kx_str_copy_n(to.authority_version, from.authority_version, sizeof to.authority_version);
+  to.flags = from.flags;
+  to.kinds = from.kinds;
+  to.record_types = from.record_types;
+}
+
+bool Serves(const OpenDatabase& db, const kx_database& wanted) {
+  const auto covers = [](uint32_t held, uint32_t asked) { return (asked & ~held) == 0; };
+  // Locations are paths: "a-b" and "a/b" are two places, however loosely names compare.
+  const bool sameLocation = std::strcmp(db.location, wanted.location) == 0;
+  return kx_name_compare(db.name, wanted.name) == 0 &&
+         (sameLocation || (db.flags & KX_DB_ANY_LOCATION)) &&
+         kx_name_compare(db.language, wanted.language) == 0 &&
+         covers(db.kinds | db.requestedKinds, wanted.kinds) &&
+         covers(db.record_types, wanted.record_types) &&
+         covers(db.flags, wanted.flags & KX_DB_WRITABLE);
+}
+
+int OpenNew(const kx_database& descriptor, const kx_database_vector& backend, kx_err* err) {
+  auto* db = NewHeapRecord<OpenDatabase>();
+  if (db == nullptr) return FailToOpen(err, KX_ERR_NO_MEMORY, descriptor);
+  CopySettings(*db, descriptor);
+  db->vector = &backend;
+  db->enabled = true;
+  db->status = descriptor.status;
+  db->report_error = kx_err_printf;
+  db->requestedKinds = descriptor.kinds;
+  std::ranges::copy(kContractVersion, db->version);
+  if (backend.open(db, err) != 0) {
+    kx_mem_free(db);
+    return -1;
+  }
+  db->id = ++g_registry.lastId;
+  db->older = g_registry.newest;
+  g_registry.newest = db;
+  return db->id;
+}
+
+void OpenInEveryLanguage(kx_database& descriptor) {
+  kx_database_open(&descriptor, nullptr);
+  if (*descriptor.language != '\0') return;
+  char text[KX_LANGUAGE_LIST_MAX];
+  kx_strlist languages;
+  kx_str_split_list(&languages, kx_database_language(text), ";", 0);
+  for (int i = 0; i < languages.count; ++i) {
+    kx_str_copy_n(descriptor.language, languages.field[i], KX_LANGUAGE_MAX);
+    kx_database_open(&descriptor, nullptr);
+  }
+}
+
+void OpenBuiltin(uint32_t kinds) {
+  kx_database descriptor = {};
+  kx_str_copy(descriptor.name, KX_DRIVER_BUILTIN);
+  descriptor.kinds = kinds != 0 ? kinds : KX_TYPE_ALL;
+  descriptor.record_types = KX_RECORD_ALL;
+  kx_database_open(&descriptor, nullptr);
+}
+
+}  // namespace
+
+void kx_database_init(const char* list, bool cleanUpAtExit) {
+  if (g_registry.ready) return;
+  const RegistryChange change;
+  if (g_registry.started) return;
+  kx_database_startup(list, 0);
+  kx_synonym_set_hooks(kx_db_name_to_canonical, kx_db_name_to_synonym);
+  if (cleanUpAtExit && !g_registry.cleansUpAtExit) {
+    g_registry.cleansUpAtExit = std::atexit(kx_database_term) == 0;
+  }
+}
+
+void kx_database_term() {
+  const RegistryChange change;
+  kx_synonym_set_hooks(nullptr, nullptr);
+  kx_database_close(KX_ALL_DATABASES);
+  g_registry.started = false;
+}
+
+bool kx_database_started() {
+  const std::lock_guard lock(g_registry.mutex);
+  return g_registry.started;
+}
+
+void kx_database_startup(const char* list, uint32_t kinds) {
+  if (g_registry.ready && kx_str_is_empty(list)) return;
+  const RegistryChange change;
+  if (kx_str_is_empty(list)) {
+    if (g_registry.started) return;
+    list = std::getenv("KXDATABASE");
+  }
+  g_registry.started = true;
+  if (list == nullptr || *list != '-') OpenBuiltin(kinds);
+  kx_database_open_list(list, kinds);
+}
+
+void kx_database_open_list(const char* list, uint32_t kinds) {
+  const RegistryChange change;
+  kx_strlist entries;
+  kx_str_split_list(&entries, list, ";", 0);
+  for (int i = 0; i < entries.count; ++i) {
+    kx_database descriptor;
+    if (std::strcmp(entries.field[i], "-") == 0) {
+      kx_database_close(KX_ALL_DATABASES);
+    } else if (kx_database_parse_spec(&descriptor, entries.field[i], kinds, 0) == 0) {
+      OpenInEveryLanguage(descriptor);
+    }
+  }
+}
+
+int kx_database_open(const kx_database* descriptor, kx_err* err) {
+  const kx_database_driver* driver =
+      descriptor != nullptr ? kx_database_driver_from_name(descriptor->name) : nullptr;
+  return kx_database_open_with(descriptor, driver != nullptr ? driver->vector() : nullptr, err);
+}
+
+int kx_database_open_with(const kx_database* descriptor, const kx_database_vector* backend,
+                          kx_err* err) {
+  kx_err_clear(err);
+  if (descriptor == nullptr) return FailToOpen(err, KX_ERR_DB_NULL_OBJECT, {});
+  const RegistryChange change;
+  g_registry.started = true;
+  for (const OpenDatabase* db = g_registry.newest; db != nullptr; db = db->older) {
+    if (Serves(*db, *descriptor)) return db->id;
+  }
+  if (backend == nullptr) return FailToOpen(err, KX_ERR_DB_NOT_FOUND, *descriptor);
+  return OpenNew(*descriptor, *backend, err);
+}
+
+void kx_database_close(int id) {
+  const RegistryChange change;
+  OpenDatabase** link = &g_registry.newest;
+  while (OpenDatabase* db = *link) {
+    if (id == KX_ALL_DATABASES || id == db->id) {
+      *link = db->older;
+      db->vector->close(db);
+      kx_mem_free(db);
+    } else {
+      link = &db->older;
+    }
+  }
+}
+
+kx_db* kx_database_next(const kx_db* db) {
+  return db != nullptr ? static_cast<const OpenDatabase*>(db)->older : g_registry.newest;
+}
+
+kx_db* kx_database_find(int id) {
+  kx_db* db = g_registry.newest;
+  while (db != nullptr && db->id != id) db = kx_database_next(db);
+  return db;
+}
+
+int kx_database_count() {
+  kx_database_startup(nullptr, 0);
+  int count = 0;
+  for (const kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) ++count;
+  return count;
+}
+
+int kx_database_id_by_index(int index) {
+  int position = kx_database_count();
+  for (const kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) {
+    if (--position == index) return db->id;
+  }
+  return -1;
+}
+
+int kx_database_info(int id, kx_database* descriptor) {
+  kx_database_startup(nullptr, 0);
+  const kx_db* db = kx_database_find(id);
+  if (db == nullptr || descriptor == nullptr) return -1;
+  *descriptor = {};
+  CopySettings(*descriptor, *db);
+  return 0;
+}
+
+int kx_database_flags(int id) {
+  const kx_db* db = kx_database_find(id);
+  return db != nullptr ? static_cast<int>(db->flags) : -1;
+}
+
+bool kx_database_enabled(int id) {
+  const kx_db* db = kx_database_find(id);
+  return db != nullptr && db->enabled;
+}
+
+int kx_database_set_enabled(int id, bool enabled) {
+  kx_db* db = kx_database_find(id);
+  if (db == nullptr) return -1;
+  db->enabled = enabled;
+  return 0;
+}
+
+uint32_t kx_database_objtypes(int id) {
+  kx_database_startup(nullptr, 0);
+  uint32_t kinds = KX_TYPE_NONE;
+  for (kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) {
+    if (id == KX_ALL_DATABASES || id == db->id) kinds |= db->vector->objtypes(db);
+  }
+  return kinds;
+}
+
+const kx_database_driver* kx_database_driver_from_name(const char* name) {
+  char stem[KX_PATH_MAX];
+  kx_str_copy_n(stem, kx_path_basename(name), sizeof stem);
+  if (char* dot = std::strrchr(stem, '.')) *dot = '\0';
+  for (const kx_database_driver& driver : kDrivers) {
+    if (kx_name_compare(stem, driver.name) == 0) return &driver;
+  }
+  return nullptr;
+}
+
+void kx_database_set_language(const char* languages) {
+  const std::lock_guard lock(g_registry.mutex);
+  kx_str_copy_n(g_registry.languages, languages, KX_LANGUAGE_LIST_MAX);
+  g_registry.languagesSet = true;
+}
+
+char* kx_database_language(char* buffer) {
+  const std::lock_guard lock(g_registry.mutex);
+  if (!g_registry.languagesSet) kx_database_set_language(std::getenv("KXDBLANG"));
+  kx_str_copy(buffer, g_registry.languages);
+  return buffer;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,41 @@
+// Makes horizon lists of one part. Not for callers.
+#pragma once
+
+#include <optional>
+
+#include "coordsys/geodesy/line_conventions.h"
+#include "coordsys/horizons/horizon.h"
+
+namespace tabrinx {
+
+// How many steps of `step` make up `span`, to the nearest whole number. Nothing for a step that is
+// not positive or a count beyond all use.
+std::optional<int> StepCount(double span, double step);
+
+// A valid region between two corners; null without memory.
+kx_horizon* NewBoxHorizon(LonLat minimum, LonLat maximum, int wrap);
+
+// Collects the points of a valid region in one block of a size known beforehand. A local value.
+class RingBuilder {
+ public:
+  explicit RingBuilder(int capacity, int wrap = KX_WRAP_NONE);
+
+  void Add(LonLat point);
+  // Adds from + i * step for i = 1 to `count`, never beyond a pole, and returns the last.
+  LonLat AddSteps(LonLat from, int count, LonLat step);
+  // Adds the first point again.
+  void Close();
+
+  // The list, for the caller to own; null when memory or the capacity did not suffice.
+  kx_horizon* Finish() { return m_list.release(); }
+
+ private:
+  OwnedHorizon m_list;
+  int m_capacity;
+};
+
+inline LonLat PointOf(const kx_horizon& part, int index) {
+  return {part.points[2 * index], part.points[2 * index + 1]};
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,59 @@
+// The statements that define tables and indexes.
+
+#pragma once
+
+#include "schema/field.h"
+#include "sql/commands/command.h"
+
+namespace tabrinx {
+
+class SqlAlterTableStatement;
+class SqlCreateIndexStatement;
+class SqlCreateTableStatement;
+class SqlDropIndexStatement;
+class SqlDropTableStatement;
+class SqlNodeColumnDefinition;
+
+// The new table has a row in KVT_SystemCatalog, but no item and no stored definition.
+class SqlCreateTableCommand final : public SqlCommandFor<SqlCreateTableStatement> {
+ public:
+  using SqlCommandFor::SqlCommandFor;
+
+  HRESULT Execute() override;
+};
+
+// This and the next must keep a table's item and definition in step with it, for which the
+// catalogue has no operations yet. Both answer E_NOTIMPL, with a record, and change nothing.
+class SqlAlterTableCommand final : public SqlCommandFor<SqlAlterTableStatement> {
+ public:
+  using SqlCommandFor::SqlCommandFor;
+
+  HRESULT Execute() override;
+};
+
+class SqlDropTableCommand final : public SqlCommandFor<SqlDropTableStatement> {
+ public:
+  using SqlCommandFor::SqlCommandFor;
+
+  HRESULT Execute() override;
+};
+
+// ASC, DESC and COLLATE after a column have no effect.
+class SqlCreateIndexCommand final : public SqlCommandFor<SqlCreateIndexStatement> {
+ public:
+  using SqlCommandFor::SqlCommandFor;
+
+  HRESULT Execute() override;
+};
+
+class SqlDropIndexCommand final : public SqlCommandFor<SqlDropIndexStatement> {
+ public:
+  using SqlCommandFor::SqlCommandFor;
+
+  HRESULT Execute() override;
+};
+
+// Precision and scale have chosen the type, and are not kept.
+InterfacePtr<Field> ColumnDefinitionToField(const SqlNodeColumnDefinition& definition);
+
+}  // namespace tabrinx

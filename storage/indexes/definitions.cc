@@ -1,0 +1,142 @@
+#include "storage/indexes/definitions.h"
+
+#include "platform/little_endian.h"
+#include "system/files/directory_cursor.h"
+#include "system/files/file.h"
+#include "system/text/text_format.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr uint32_t kMaxTextLength = 524287;
+constexpr uint16_t kUnique = 0xFFFF;
+
+std::u16string ReadText(ByteReader& reader) {
+  const auto length = reader.Read<uint32_t>();
+  if (length > kMaxTextLength || length > reader.Remaining()) reader.Fail();
+  if (length == 0 || !reader.Ok()) return {};
+  std::u16string text(length, 0);
+  for (char16_t& unit : text) unit = reader.Read<char16_t>();
+  reader.Skip(sizeof(char16_t));
+  return text;
+}
+
+void WriteText(ByteWriter& writer, std::u16string_view text) {
+  writer.Write<uint32_t>(static_cast<uint32_t>(text.size()));
+  for (const char16_t unit : text) writer.Write<char16_t>(unit);
+  if (!text.empty()) writer.Write<char16_t>(0);
+}
+
+IndexDefinition ReadRecord(ByteReader& reader) {
+  IndexDefinition definition;
+  definition.name = ReadText(reader);
+  definition.kind = static_cast<IndexKind>(reader.Read<uint32_t>());
+  definition.isUnique = reader.Read<uint16_t>() == kUnique;
+  for (auto keys = reader.Read<uint32_t>(); keys > 0 && reader.Ok(); --keys) {
+    definition.keyTexts.push_back(ReadText(reader));
+  }
+  if (definition.kind == IndexKind::kXml) {
+    reader.Skip(sizeof(uint32_t));
+    ReadText(reader);
+  }
+  return definition;
+}
+
+std::u16string WithExtension(std::u16string_view tableFile, std::u16string_view extension) {
+  const size_t dot = tableFile.rfind(u'.');
+  const bool hasExtension = dot != tableFile.npos && tableFile.find(u'/', dot) == tableFile.npos;
+  std::u16string path(hasExtension ? tableFile.substr(0, dot) : tableFile);
+  path += u'.';
+  for (const char16_t c : extension) {
+    if (c == u'/' || c == u'\\' || c < u' ' || c == 0x7F) {
+      path += FormatText(u"%%%02X", c);
+    } else {
+      path += c;
+    }
+  }
+  return path;
+}
+
+}  // namespace
+
+KeyText::KeyText(std::u16string_view text) : fieldName(text) {
+  const size_t open = text.find(u'(');
+  const size_t close = text.rfind(u')');
+  if (close == text.npos || open > close) return;
+  function = text.substr(0, open);
+  fieldName = text.substr(open + 1, close - open - 1);
+}
+
+std::vector<IndexDefinition> ParseIndexDefinitions(std::span<const uint8_t> bytes) {
+  std::vector<IndexDefinition> definitions;
+  ByteReader reader(bytes);
+  for (auto records = reader.Read<uint32_t>(); records > 0; --records) {
+    IndexDefinition definition = ReadRecord(reader);
+    if (!reader.Ok()) break;
+    if (definition.kind != IndexKind::kXml) definitions.push_back(std::move(definition));
+  }
+  return definitions;
+}
+
+std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> definitions) {
+  std::vector<uint8_t> bytes;
+  ByteWriter writer(&bytes);
+  if (!definitions.empty()) writer.Write<uint32_t>(static_cast<uint32_t>(definitions.size()));
+  for (const IndexDefinition& definition : definitions) {
+    WriteText(writer, definition.name);
+    writer.Write<uint32_t>(static_cast<uint32_t>(definition.kind));
+    writer.Write<uint16_t>(definition.isUnique ? kUnique : 0);
+    writer.Write<uint32_t>(static_cast<uint32_t>(definition.keyTexts.size()));
+    for (const std::u16string& keyText : definition.keyTexts) WriteText(writer, keyText);
+  }
+  return bytes;
+}
+
+HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes) {
+  bytes->clear();
+  if (File::ReadSnapshot(path, bytes) || File::MapLastError() == kFileNotFound) return S_OK;
+  return ResultFromFileError(File::MapLastError());
+}
+
+HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes) {
+  if (bytes.empty()) {
+    if (File::Delete(path) || File::MapLastError() == kFileNotFound) return S_OK;
+    return ResultFromFileError(File::MapLastError());
+  }
+  File side(std::u16string(path) + u".new");
+  const bool written =
+      side.Open(FileAccess::kWrite, FileShare::kNone, FileDisposition::kCreateAlways) &&
+      side.WriteAt(0, bytes) && side.Flush();
+  int32_t error = written ? kFileOk : side.GetErrorCode();
+  side.Close();
+  if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();
+  if (error != kFileOk) side.Delete();
+  return ResultFromFileError(error);
+}
+
+std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
+                                           const IndexDefinition& definition) {
+  if (definition.kind == IndexKind::kObjectId) return {};
+  if (definition.IsSpatial()) return {WithExtension(tableFile, u"spx")};
+  if (definition.kind != IndexKind::kAttribute || definition.keyTexts.size() == 1) {
+    return {WithExtension(tableFile, definition.name + u".atx")};
+  }
+  std::vector<std::u16string> paths;
+  for (const std::u16string& keyText : definition.keyTexts) {
+    paths.push_back(WithExtension(tableFile, definition.name + u'.' + keyText + u".atx"));
+  }
+  return paths;
+}
+
+std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
+                                           const IndexDefinition& definition) {
+  std::vector<std::u16string> paths = MakeIndexPaths(tableFile, definition);
+  for (std::u16string& path : paths) path = FindFileIgnoringCase(Path(path)).Text();
+  return paths;
+}
+
+std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
+  return FindFileIgnoringCase(Path(WithExtension(tableFile, u"kvtindexes"))).Text();
+}
+
+}  // namespace tabrinx

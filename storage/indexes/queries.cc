@@ -1,0 +1,78 @@
+// What the indexes of a table can tell a query. A lost index that may not be built tells nothing.
+
+#include <limits>
+
+#include "storage/indexes/factory.h"
+#include "storage/indexes/index_manager.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+
+template <class Ask>
+HRESULT IndexManager::AskIndex(IndexInfo* descriptor, Ask ask, HRESULT* buildResult) {
+  const HRESULT result = ask();
+  if (result != kErrIndexNotFound || !MayBuild()) return result;
+  const HRESULT built = RebuildIndex(descriptor);
+  if (buildResult != nullptr) *buildResult = built;
+  return SUCCEEDED(built) ? ask() : built;
+}
+
+HRESULT IndexManager::AskAllIndexes(SqlNodeWhere& where, IndexAnswer* answer) {
+  for (IndexInfo* descriptor : m_descriptors) {
+    HRESULT buildResult = S_OK;
+    AskIndex(
+        descriptor, [&] { return descriptor->Search(where, answer); }, &buildResult);
+    RETURN_IF_FAILED(buildResult);
+  }
+  return S_OK;
+}
+
+HRESULT IndexManager::SearchAttributeIndexes(SqlNodeWhere* where, IFIDSet** objectIds) {
+  RETURN_IF_FAILED(StoreResult(objectIds, nullptr));
+  if (where == nullptr) return S_OK;
+  // A first round with a low limit, so that a narrow search spares the wide ones in any order.
+  constexpr int64_t kFewRows = 1024;
+  IndexAnswer answer(kFewRows);
+  RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
+  if (answer.NeedsHigherLimit()) {
+    answer = IndexAnswer(std::numeric_limits<int64_t>::max());
+    RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
+  }
+  return answer.HandOut(objectIds);
+}
+
+HRESULT IndexManager::SearchSpatialIndex(const WKSEnvelope& envelope, IFIDSet** objectIds) {
+  RETURN_IF_FAILED(StoreResult(objectIds, nullptr));
+  const TableIndex* spatial = FindSpatialIndex();
+  if (spatial == nullptr) return E_FAIL;
+  IndexInfo* descriptor = spatial->descriptors[0].get();
+  const HRESULT result =
+      AskIndex(descriptor, [&] { return descriptor->SearchEnvelope(envelope, objectIds); });
+  return FAILED(result) ? E_FAIL : S_OK;
+}
+
+HRESULT IndexManager::GetMinimumValue(std::u16string_view keyText, VARIANT* value) {
+  return GetEndValue(keyText, false, value);
+}
+
+HRESULT IndexManager::GetMaximumValue(std::u16string_view keyText, VARIANT* value) {
+  return GetEndValue(keyText, true, value);
+}
+
+HRESULT IndexManager::GetEndValue(std::u16string_view keyText, bool highest, VARIANT* value) {
+  if (value == nullptr) return E_POINTER;
+  Variant end;
+  for (const TableIndex& index : m_indexes) {
+    for (size_t i = 0; i < index.descriptors.size(); ++i) {
+      if (!EqualsNoCase(index.definition.keyTexts[i], keyText)) continue;
+      IndexInfo* descriptor = index.descriptors[i].get();
+      const HRESULT result = AskIndex(descriptor, [&] {
+        return highest ? descriptor->GetMaxValue(&end) : descriptor->GetMinValue(&end);
+      });
+      if (SUCCEEDED(result)) return VariantCopy(value, &end);
+    }
+  }
+  return E_FAIL;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,42 @@
+#include "storage/query/digest_table.h"
+
+#include <algorithm>
+#include <functional>
+#include <string_view>
+#include <utility>
+
+namespace tabrinx {
+
+size_t DigestTable::FindOrAdd(std::span<const uint8_t> digest) {
+  const std::string_view text(reinterpret_cast<const char*>(digest.data()), digest.size());
+  const auto hash = static_cast<uint32_t>(std::hash<std::string_view>()(text));
+  const size_t mask = m_slots.size() - 1;
+  size_t position = hash & mask;
+  for (; m_slots[position].number != kFree; position = (position + 1) & mask) {
+    const Slot& slot = m_slots[position];
+    if (slot.hash != hash) continue;
+    const std::span<const uint8_t> known(m_bytes.data() + m_starts[slot.number],
+                                         m_bytes.data() + m_starts[slot.number + 1]);
+    if (std::equal(known.begin(), known.end(), digest.begin(), digest.end())) return slot.number;
+  }
+
+  const size_t number = m_starts.size() - 1;
+  m_bytes.insert(m_bytes.end(), digest.begin(), digest.end());
+  m_starts.push_back(m_bytes.size());
+  m_slots[position] = {hash, static_cast<uint32_t>(number)};
+  if (2 * m_starts.size() > m_slots.size()) Grow();
+  return number;
+}
+
+void DigestTable::Grow() {
+  const std::vector<Slot> old = std::exchange(m_slots, std::vector<Slot>(2 * m_slots.size()));
+  const size_t mask = m_slots.size() - 1;
+  for (const Slot& slot : old) {
+    if (slot.number == kFree) continue;
+    size_t position = slot.hash & mask;
+    while (m_slots[position].number != kFree) position = (position + 1) & mask;
+    m_slots[position] = slot;
+  }
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,239 @@
+// The data file, "*.kvttable" or "*.subfile": a header, then records in no particular order.
+//
+//   header   0  u32  version: 3 is written; up to 3, and 9996, are read
+//            4  u32  number of rows
+//            8  u32  longest record ever written
+//           12  u32  offset width, 4 to 7
+//           16  i64  bytes held by deleted records
+//           24  i64  end of the used part. A longer file has a writer, or had one that died.
+//           32  i64  position of the table-header record, or 0
+//
+//   record   0  i32  length of the data; negated in a deleted record
+//            4       version 1 only: the object id, in offset-width bytes
+//                    the data
+//
+// A few bytes between two records may belong to neither.
+
+#include "storage/records/record_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/little_endian.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr int64_t kTableHeaderPositionField = 32;
+
+// A look-up reads little; each further read that goes on where the last ended is twice as long.
+constexpr int64_t kMaxReadAhead = 128 * 1024;
+// Copying this much in vain costs about as much as a system call.
+constexpr int64_t kMaxSkippedGap = 4096;
+
+// Longer records are worth a system call of their own, and not worth an extra copy.
+constexpr int64_t kMaxShortRecord = 16 * 1024;
+constexpr int64_t kMinReservation = 2 * kMaxShortRecord;
+constexpr int64_t kMaxReservation = 2 * 1024 * 1024;
+
+}  // namespace
+
+bool RecordFile::Open(std::u16string_view path, SubfileMode mode, FileShare share,
+                      FileDisposition disposition) {
+  Close();
+  m_file = File(path);
+  m_mode = mode;
+  m_share = share;
+  return m_file.Open(AccessFor(mode), share, disposition);
+}
+
+void RecordFile::Close() {
+  StopMapping();
+  m_windows = {};
+  m_file.Close();
+  m_size = 0;
+}
+
+bool RecordFile::Reload(FileHeader* header) {
+  StopMapping();
+  DropWindows();
+  // The header before the length: a writer at work can then only make the file look too long.
+  std::array<uint8_t, FileHeader::kSize> bytes;
+  bool read = m_file.ReadAt(0, bytes.data(), bytes.size());
+  if (!m_file.IsCurrent(&m_size)) {
+    read = m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting) &&
+           m_file.ReadAt(0, bytes.data(), bytes.size()) && m_file.GetSize(&m_size);
+  }
+  if (!read) return false;
+
+  ByteReader reader(bytes);
+  header->version = reader.Read<uint32_t>();
+  header->rowCount = reader.Read<int32_t>();
+  header->maxRecordSize = reader.Read<int32_t>();
+  header->offsetWidth = reader.Read<int32_t>();
+  header->freeSpace = reader.Read<int64_t>();
+  header->fileSize = reader.Read<int64_t>();
+  header->tableHeaderPosition = reader.Read<int64_t>();
+  m_lookUpSize = header->rowCount > 0
+                     ? std::clamp(m_size / header->rowCount * 2, kMinLookUpSize, kMaxLookUpSize)
+                     : kMaxLookUpSize;
+  return true;
+}
+
+bool RecordFile::WriteHeader(const FileHeader& header) {
+  m_joinBuffer.clear();
+  ByteWriter writer(&m_joinBuffer);
+  writer.Write<uint32_t>(header.version);
+  writer.Write<int32_t>(header.rowCount);
+  writer.Write<int32_t>(header.maxRecordSize);
+  writer.Write<int32_t>(header.offsetWidth);
+  writer.Write<int64_t>(header.freeSpace);
+  writer.Write<int64_t>(header.fileSize);
+  writer.Write<int64_t>(header.tableHeaderPosition);
+  return WriteBytes(0, m_joinBuffer);
+}
+
+bool RecordFile::WriteTableHeaderPosition(int64_t position) {
+  uint8_t bytes[sizeof position];
+  StoreLittleEndian<int64_t>(bytes, position);
+  return WriteBytes(kTableHeaderPositionField, bytes);
+}
+
+const uint8_t* RecordFile::ViewThroughOtherWindow(int64_t position, int64_t size) {
+  const auto covering = std::ranges::find_if(
+      m_windows, [&](const Window& window) { return window.Covers(position, size); });
+  size_t index = covering - m_windows.begin();
+  if (covering == m_windows.end()) {
+    const Read read =
+        size > kMaxReadAhead ? Read{kLongRecordWindow, position, size} : PlanRead(position);
+    index = read.window;
+    if (!Fill(read, position + size)) return nullptr;
+  }
+  m_currentWindow = index;
+  m_windows[index].lastUse = ++m_useCounter;
+  return m_windows[index].At(position);
+}
+
+// Into the window whose stretch the read continues, or else the one unused for longest. A stretch
+// can also go backwards: freed space is handed out last in, first out.
+RecordFile::Read RecordFile::PlanRead(int64_t position) const {
+  size_t oldest = 0;
+  for (size_t i = 0; i < kReadAheadWindows; ++i) {
+    const Window& window = m_windows[i];
+    const int64_t length = std::min(2 * (window.end - window.begin), kMaxReadAhead);
+    if (length > 0 && position >= window.begin - kMaxSkippedGap &&
+        position <= window.end + kMaxSkippedGap) {
+      const int64_t stepBack = position < window.begin ? std::min(position, length / 2) : 0;
+      return {i, position - stepBack, length};
+    }
+    if (window.lastUse < m_windows[oldest].lastUse) oldest = i;
+  }
+  return {oldest, position, m_lookUpSize};
+}
+
+bool RecordFile::Fill(const Read& read, int64_t neededEnd) {
+  Window& window = m_windows[read.window];
+  window.begin = window.end = 0;
+  const int64_t size = std::max(neededEnd, std::min(read.begin + read.size, m_size)) - read.begin;
+  if (size > window.capacity) {
+    window.bytes = std::make_unique_for_overwrite<uint8_t[]>(size);
+    window.capacity = size;
+  }
+  size_t count = 0;
+  if (!m_file.ReadAt(read.begin, window.bytes.get(), size, &count)) return false;
+  window.begin = read.begin;
+  window.end = read.begin + static_cast<int64_t>(count);
+  return window.end >= neededEnd;
+}
+
+void RecordFile::DropWindows() {
+  for (Window& window : m_windows) window.begin = window.end = 0;
+  m_windows[kLongRecordWindow] = {};
+}
+
+// Rather than dropping them, so that a scan that rewrites each row keeps its read-ahead.
+void RecordFile::UpdateWindows(int64_t position, std::span<const uint8_t> bytes) {
+  for (Window& window : m_windows) {
+    const int64_t begin = std::max(position, window.begin);
+    const int64_t end = std::min(position + std::ssize(bytes), window.end);
+    if (begin < end) std::memcpy(window.At(begin), bytes.data() + (begin - position), end - begin);
+  }
+}
+
+bool RecordFile::WriteBytes(int64_t position, std::span<const uint8_t> bytes) {
+  if (!m_file.WriteAt(position, bytes)) {
+    // Some of it may have been written.
+    DropWindows();
+    m_file.IsCurrent(&m_size);
+    return false;
+  }
+  UpdateWindows(position, bytes);
+  m_size = std::max(m_size, position + std::ssize(bytes));
+  return true;
+}
+
+bool RecordFile::Write(int64_t position, std::initializer_list<std::span<const uint8_t>> pieces) {
+  m_joinBuffer.clear();
+  for (const std::span<const uint8_t> piece : pieces) {
+    if (std::ssize(piece) <= kMaxShortRecord) {
+      ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), piece.size());
+      continue;
+    }
+    const int64_t piecePosition = position + std::ssize(m_joinBuffer);
+    if (!WriteBytes(position, m_joinBuffer) || !WriteBytes(piecePosition, piece)) return false;
+    position = piecePosition + std::ssize(piece);
+    m_joinBuffer.clear();
+  }
+  return WriteBytes(position, m_joinBuffer);
+}
+
+bool RecordFile::Append(int64_t position, std::span<const uint8_t> head,
+                        std::span<const uint8_t> data) {
+  const int64_t size = std::ssize(head) + std::ssize(data);
+  if (!m_mapping.Covers(position, size) && !MapForAppending(position, size)) {
+    return Write(position, {head, data});
+  }
+  uint8_t* record = m_mapping.At(position);
+  std::ranges::copy(data, std::ranges::copy(head, record).out);
+  UpdateWindows(position, {record, static_cast<size_t>(size)});
+  return true;
+}
+
+// A refusal is no failure: the plain write that follows may still find room for the one record.
+bool RecordFile::MapForAppending(int64_t position, int64_t size) {
+  if (size > kMaxShortRecord || ++m_unmappedAppends <= kWritesBeforeMapping) return false;
+  const int64_t length = std::clamp(2 * m_lastReservation, kMinReservation, kMaxReservation);
+  if (!m_file.Reserve(position, length) ||
+      !m_mapping.Map(m_file.GetDescriptor(), position, length) || !m_mapping.Populate()) {
+    StopMapping();
+    m_file.IsCurrent(&m_size);
+    return false;
+  }
+  m_lastReservation = length;
+  m_size = std::max(m_size, position + length);
+  return true;
+}
+
+void RecordFile::StopMapping() {
+  m_mapping.Unmap();
+  m_unmappedAppends = 0;
+  m_lastReservation = 0;
+}
+
+bool RecordFile::Reserve(int64_t length) {
+  const bool reserved = m_file.Reserve(m_size, length - m_size);
+  m_file.IsCurrent(&m_size);
+  return reserved;
+}
+
+bool RecordFile::SetLength(int64_t length) {
+  StopMapping();
+  if (length == m_size) return true;
+  if (!m_file.SetLength(length)) return false;
+  m_size = length;
+  for (Window& window : m_windows)
+    window.end = std::max(window.begin, std::min(window.end, length));
+  return true;
+}
+
+}  // namespace tabrinx

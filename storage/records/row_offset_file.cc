@@ -1,0 +1,308 @@
+// The row-offset file, named like its data file with 'x' for the last character.
+//
+//   header   0  u32  version, 3; not judged
+//            4  u32  number of blocks in the file
+//            8  u32  highest object id that has been used
+//           12  u32  offset width, as in the data file
+//
+//   blocks  16       in ascending order, each of 1024 entries of offset-width bytes. Object id i
+//                    has entry (i - 1) % 1024 of block (i - 1) / 1024: a position, or 0 for no row.
+//
+//   bitmap   0  u32  number of words that follow; a bitmap that is all ones needs none
+//            4  u32  number of bits
+//            8  u32  number of set bits
+//           12  u32  number of words that the bits take up, or 0
+//           16  u32  words; bit b % 32 of word b / 32 says that block b is in the file
+//
+// A new block takes the place of the bitmap, and without a bitmap no row can be found. So the new
+// bitmap is first staged further on, where it ends the file; then come the block and the header.
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "platform/unicode.h"
+#include "storage/records/row_offset_index.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr uint32_t kVersion = 3;
+constexpr int64_t kHeaderSize = 16;
+constexpr int64_t kBitmapHeaderSize = 16;
+constexpr int64_t kWordSize = sizeof(uint32_t);
+constexpr uint32_t kMaxBlocks = 1 << 21;
+// Of a bitmap for all object ids, with room for spare words.
+constexpr int64_t kMaxBitmapSize = kMaxBlocks / 4;
+
+std::vector<uint8_t> EncodeBitmap(const BitSet& blocks) {
+  const BitSet::Raw raw = blocks.GetRaw();
+  std::vector<uint8_t> bytes;
+  bytes.reserve(kBitmapHeaderSize + raw.allocatedWords * kWordSize);
+  ByteWriter writer(&bytes);
+  writer.Write<int32_t>(raw.allocatedWords);
+  writer.Write<int32_t>(raw.bitCount);
+  writer.Write<int32_t>(raw.setCount);
+  writer.Write<int32_t>(raw.usedWords);
+  for (int32_t i = 0; i < raw.allocatedWords; ++i) writer.Write<uint32_t>(raw.words[i]);
+  return bytes;
+}
+
+BitSet WithBlock(BitSet blocks, int32_t block) {
+  if (block == blocks.GetSize()) {
+    blocks.Grow(1, /*setNew=*/true);
+  } else {
+    if (block > blocks.GetSize()) blocks.SetSize(block + 1);
+    blocks.Set(block);
+  }
+  return blocks;
+}
+
+}  // namespace
+
+Path RowOffsetIndex::PathFor(const Path& dataFilePath) {
+  constexpr std::u16string_view kKeptExtension = u".pvf";
+  constexpr size_t kShortestNameWithKeptExtension = 7;
+  std::u16string name = dataFilePath.Text();
+  if (name.empty()) return {};
+  const bool keep = name.size() >= kShortestNameWithKeptExtension &&
+                    EqualsNoCase(dataFilePath.GetExtension(), kKeptExtension);
+  name[name.size() - 1 - (keep ? kKeptExtension.size() : 0)] = u'x';
+  return Path(name);
+}
+
+bool RowOffsetIndex::Fail(int32_t error) {
+  m_lastError = error;
+  return false;
+}
+
+int64_t RowOffsetIndex::PlaceOfOrdinal(int64_t ordinal) const {
+  return kHeaderSize + ordinal * BytesPerBlock();
+}
+
+int64_t RowOffsetIndex::PlaceOfBlock(int32_t block) const {
+  const bool allPresent = m_blocks.GetSetCount() == m_blocks.GetSize();
+  return PlaceOfOrdinal(allPresent ? block : m_blocks.CountSetUpTo(block) - 1);
+}
+
+bool RowOffsetIndex::Create(const Path& path, FileDisposition disposition, int32_t offsetWidth) {
+  Close();
+  m_file = File(path);
+  m_mode = eReadWrite;
+  m_share = FileShare::kReadWrite;
+  m_offsetWidth = offsetWidth;
+  m_fileSize = kHeaderSize + kBitmapHeaderSize;
+  return Check(m_file.Open(AccessFor(m_mode), m_share, disposition)) && CopyInto(m_file, m_blocks);
+}
+
+bool RowOffsetIndex::Open(const Path& path, SubfileMode mode, FileShare share) {
+  Close();
+  m_file = File(path);
+  m_mode = mode;
+  m_share = share;
+  return Check(m_file.Open(AccessFor(mode), share, FileDisposition::kOpenExisting));
+}
+
+void RowOffsetIndex::Close() {
+  m_mapping.Unmap();
+  m_entryWrites = 0;
+  m_file.Close();
+  DropCache();
+  m_blocks = {};
+  m_bitmapDisplaced = false;
+  m_entryCount = m_storedEntryCount = 0;
+}
+
+bool RowOffsetIndex::Reload(int32_t offsetWidth) {
+  m_mapping.Unmap();
+  m_entryWrites = 0;
+  DropCache();
+  m_offsetWidth = offsetWidth;
+  m_entryCount = 0;
+  if (!m_file.IsCurrent(&m_fileSize) &&
+      !Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting) &&
+             m_file.GetSize(&m_fileSize))) {
+    return false;
+  }
+  if (!ReadLayout()) return false;
+  m_entryCount = m_storedEntryCount;
+  if (std::exchange(m_trimmedFrom, std::nullopt) == m_storedEntryCount) GetMaxObjectID(true);
+  return true;
+}
+
+bool RowOffsetIndex::ReadLayout() {
+  std::array<uint8_t, kHeaderSize> bytes;
+  if (!Check(m_file.ReadAt(0, bytes.data(), bytes.size()))) return false;
+  ByteReader reader(bytes);
+  reader.Skip(sizeof kVersion);
+  const int32_t blockCount = reader.Read<int32_t>();
+  m_storedEntryCount = reader.Read<int32_t>();
+  if (reader.Read<int32_t>() != m_offsetWidth || static_cast<uint32_t>(blockCount) > kMaxBlocks) {
+    return Fail(kFileReadFailed);
+  }
+
+  int64_t end = 0;
+  std::optional<BitSet> blocks = ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, &end);
+  m_bitmapDisplaced = !blocks;
+  if (blocks) {
+    m_blocks = std::move(*blocks);
+  } else if (!ReadStagedBitmap(blockCount)) {
+    return Fail(kFileReadFailed);
+  }
+  const int64_t slots = int64_t{m_blocks.GetSize()} * kBlockEntries;
+  return (m_storedEntryCount >= 0 && m_storedEntryCount <= slots) || Fail(kFileReadFailed);
+}
+
+// Nothing unless a whole bitmap with `blockCount` set bits lies there.
+std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCount, int64_t* end) {
+  std::array<uint8_t, kBitmapHeaderSize> header;
+  if (!m_file.ReadAt(place, header.data(), header.size())) return std::nullopt;
+  ByteReader reader(header);
+  const int64_t storedWords = reader.Read<uint32_t>();
+  BitSet::Raw raw;
+  raw.bitCount = reader.Read<int32_t>();
+  raw.setCount = reader.Read<int32_t>();
+  *end = place + kBitmapHeaderSize + storedWords * kWordSize;
+  if (static_cast<uint32_t>(raw.bitCount) > kMaxBlocks || raw.setCount != blockCount ||
+      *end > m_fileSize) {
+    return std::nullopt;
+  }
+
+  std::vector<uint32_t> words;
+  if (storedWords > 0) {
+    words.resize(BitSet::WordsFor(raw.bitCount));
+    if (storedWords < std::ssize(words) ||
+        !m_file.ReadAt(place + kBitmapHeaderSize, words.data(), words.size() * kWordSize)) {
+      return std::nullopt;
+    }
+    raw.words = words.data();
+  }
+  BitSet blocks(raw);
+  if (blocks.GetSetCount() != blockCount) return std::nullopt;
+  return blocks;
+}
+
+// For a writer that died after it had begun to write the new block. That block holds no entry yet
+// and may be incomplete, so it is left out.
+bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
+  const int64_t first = PlaceOfOrdinal(blockCount + 1);
+  const int64_t last = std::min(m_fileSize - kBitmapHeaderSize, first + kMaxBitmapSize);
+  for (int64_t place = first; place <= last; place += BytesPerBlock()) {
+    int64_t end = 0;
+    std::optional<BitSet> staged = ReadBitmap(place, blockCount + 1, &end);
+    if (!staged || end != m_fileSize) continue;
+    m_blocks = std::move(*staged);
+    m_blocks.Clear(m_blocks.GetSize() - 1);
+    return m_blocks.GetSetCount() == blockCount;
+  }
+  return false;
+}
+
+bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount) {
+  std::array<uint8_t, kHeaderSize> bytes;
+  uint8_t* field = bytes.data();
+  for (const int32_t value : {int32_t{kVersion}, blockCount, m_entryCount, m_offsetWidth}) {
+    StoreLittleEndian<int32_t>(field, value);
+    field += sizeof value;
+  }
+  if (!file.WriteAt(0, bytes)) return Fail(file.GetErrorCode());
+  if (&file == &m_file) m_storedEntryCount = m_entryCount;
+  return true;
+}
+
+bool RowOffsetIndex::WriteHeader() {
+  m_mapping.Unmap();
+  m_entryWrites = 0;
+  m_trimmedFrom.reset();
+  if (m_bitmapDisplaced) return Rewrite(m_blocks);
+  return m_entryCount == m_storedEntryCount || WriteCounts(m_file, m_blocks.GetSetCount());
+}
+
+bool RowOffsetIndex::AddBlock(int32_t block) {
+  const BitSet blocks = WithBlock(m_blocks, block);
+  m_currentBlock = kNoBlock;
+  m_currentEntries = nullptr;
+  return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
+}
+
+bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
+  const std::vector<uint8_t> bitmap = EncodeBitmap(blocks);
+  const int64_t blockPlace = PlaceOfOrdinal(m_blocks.GetSetCount());
+  const int64_t bitmapPlace = blockPlace + BytesPerBlock();
+  const int64_t end = bitmapPlace + std::ssize(bitmap);
+
+  // As a rule the bitmap is staged at its final place. Where the old one reaches that far, it goes
+  // whole blocks further, clear of the old one and of the final place.
+  const int64_t oldSize = kBitmapHeaderSize + BitSet::WordsFor(m_blocks.GetSize()) * kWordSize;
+  const bool overlaps = m_fileSize > bitmapPlace && oldSize > BytesPerBlock();
+  const int64_t blocksFurther = overlaps ? std::ssize(bitmap) / BytesPerBlock() + 1 : 0;
+  const int64_t stagingPlace = bitmapPlace + blocksFurther * BytesPerBlock();
+  const int64_t stagingEnd = stagingPlace + std::ssize(bitmap);
+
+  const bool staged = Check(m_file.Reserve(blockPlace, stagingEnd - blockPlace) &&
+                            m_file.WriteAt(stagingPlace, bitmap) &&
+                            (m_fileSize <= stagingEnd || m_file.SetLength(stagingEnd)));
+  if (!staged) {
+    m_file.IsCurrent(&m_fileSize);
+    return false;
+  }
+  m_fileSize = stagingEnd;
+
+  m_bitmapDisplaced = true;
+  if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(BytesPerBlock())) &&
+             (!overlaps || m_file.WriteAt(bitmapPlace, bitmap))) ||
+      !WriteCounts(m_file, blocks.GetSetCount())) {
+    return false;
+  }
+  m_bitmapDisplaced = false;
+  m_blocks = blocks;
+  if (overlaps && m_file.SetLength(end)) m_fileSize = end;
+  return true;
+}
+
+// Moving blocks within the file could not be taken up again after a kill, so it is written anew.
+bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
+  File copy(m_file.GetName() + u".new");
+  copy.Delete();
+  if (!copy.Open(FileAccess::kWrite, FileShare::kReadWrite, FileDisposition::kCreatePrivate)) {
+    return Fail(copy.GetErrorCode());
+  }
+  int64_t size = 0;
+  bool done = CopyInto(copy, blocks) &&
+              ((copy.Flush() && copy.GetSize(&size)) || Fail(copy.GetErrorCode()));
+  copy.Close();
+  done = done && (File::Replace(copy.GetName(), m_file.GetName()) || Fail(File::MapLastError()));
+  if (!done) {
+    copy.Delete();
+    return false;
+  }
+
+  m_mapping.Unmap();
+  m_blocks = blocks;
+  m_bitmapDisplaced = false;
+  m_storedEntryCount = m_entryCount;
+  m_fileSize = size;
+  return Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
+}
+
+// Writes a whole file with the given blocks: the present ones, and zeros for any other.
+bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks) {
+  std::vector<uint8_t> entries(BytesPerBlock());
+  int64_t oldOrdinal = 0;
+  int64_t ordinal = 0;
+  for (int32_t block = blocks.NextSetBit(kNoBlock); block != kNoBlock;
+       block = blocks.NextSetBit(block)) {
+    if (!HasBlock(block)) {
+      std::ranges::fill(entries, 0);
+    } else if (!m_file.ReadAt(PlaceOfOrdinal(oldOrdinal++), entries.data(), entries.size())) {
+      return Fail(m_file.GetErrorCode());
+    }
+    if (!copy.WriteAt(PlaceOfOrdinal(ordinal++), entries)) return Fail(copy.GetErrorCode());
+  }
+  if (!copy.WriteAt(PlaceOfOrdinal(ordinal), EncodeBitmap(blocks))) {
+    return Fail(copy.GetErrorCode());
+  }
+  return WriteCounts(copy, blocks.GetSetCount());
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,195 @@
+#include "storage/records/row_offset_index.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+
+namespace tabrinx {
+namespace {
+
+constexpr int32_t kMaxObjectId = std::numeric_limits<int32_t>::max();
+
+// Random look-ups in a table of a million rows find every block in memory.
+constexpr int32_t kCacheSlots = 1024;
+
+// Changes the first `width` of the eight bytes at `address` with a single store, which no kill can
+// cut in two. Storing the old bytes first settles the page faults.
+void StoreInOneStep(uint8_t* address, int32_t width, int64_t value) {
+  using UnalignedWord [[gnu::aligned(1), gnu::may_alias]] = uint64_t;
+  volatile UnalignedWord* word = reinterpret_cast<UnalignedWord*>(address);
+  const uint64_t mask = MaxFileSizeFor(width) - 1;
+  const uint64_t old = *word;
+  *word = old;
+  // The record must be complete before its entry is.
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  *word = (old & ~mask) | static_cast<uint64_t>(value);
+}
+
+}  // namespace
+
+bool RowOffsetIndex::SelectBlock(int32_t block) {
+  const int32_t previous = m_currentBlock;
+  const bool previousIsCached = m_currentEntries != nullptr;
+  m_currentEntries = nullptr;
+  if (!HasBlock(block)) {
+    m_currentBlock = block;
+    return true;
+  }
+
+  m_currentBlock = kNoBlock;
+  const size_t slot = block % kCacheSlots;
+  if (slot >= m_cache.size()) m_cache.resize(slot + 1);
+  CachedBlock& cached = m_cache[slot];
+  if (cached.number != block) {
+    // A scan hands one buffer on from block to block instead of filling the cache.
+    if (!cached.entries && previousIsCached && block == previous + 1) {
+      std::swap(cached, m_cache[previous % kCacheSlots]);
+    }
+    cached.number = kNoBlock;
+    if (!cached.entries) {
+      cached.entries = std::make_unique<uint8_t[]>(BytesPerBlock() + sizeof(int64_t));
+    }
+    if (!Check(m_file.ReadAt(PlaceOfBlock(block), cached.entries.get(), BytesPerBlock()))) {
+      return false;
+    }
+    cached.number = block;
+  }
+  m_currentBlock = block;
+  m_currentEntries = cached.entries.get();
+  return true;
+}
+
+void RowOffsetIndex::DropCache() {
+  m_cache.clear();
+  m_currentBlock = kNoBlock;
+  m_currentEntries = nullptr;
+}
+
+bool RowOffsetIndex::FindNextObjectID(int32_t after, int32_t* objectId) {
+  *objectId = 0;
+  for (int64_t next = std::max(after, 0) + int64_t{1}; next <= m_entryCount; ++next) {
+    const auto candidate = static_cast<int32_t>(next);
+    int64_t position = 0;
+    if (!GetRecordPosition(candidate, &position)) return false;
+    if (position != 0) {
+      *objectId = candidate;
+      break;
+    }
+    if (m_currentEntries == nullptr) {
+      const int32_t block = m_blocks.NextSetBit(m_currentBlock);
+      if (block == kNoBlock) break;
+      next = int64_t{block} * kBlockEntries;
+    }
+  }
+  return true;
+}
+
+bool RowOffsetIndex::FindLastObjectID(int32_t atMost, int32_t* objectId) {
+  int32_t candidate = atMost;
+  while (candidate > 0) {
+    if (BlockOf(candidate) != m_currentBlock && !SelectBlock(BlockOf(candidate))) return false;
+    if (m_currentEntries == nullptr) {
+      candidate = BlockOf(candidate) * kBlockEntries;
+    } else if (CurrentEntry(candidate) == 0) {
+      --candidate;
+    } else {
+      break;
+    }
+  }
+  *objectId = candidate;
+  return true;
+}
+
+bool RowOffsetIndex::RecountEntries() {
+  const int64_t slots = int64_t{m_blocks.GetSize()} * kBlockEntries;
+  int32_t last = 0;
+  if (!FindLastObjectID(static_cast<int32_t>(std::min<int64_t>(slots, kMaxObjectId)), &last)) {
+    return false;
+  }
+  m_entryCount = std::max(m_entryCount, last);
+  return true;
+}
+
+// Callers that trim hold no write lock, so the lower count reaches the file only with the next
+// change. Until then Reload() trims again, as long as nobody else has moved the stored count.
+int32_t RowOffsetIndex::GetMaxObjectID(bool trim) {
+  if (m_highestReserved > m_entryCount) return m_highestReserved;
+  int32_t last = 0;
+  if (!trim || !FindLastObjectID(m_entryCount, &last)) return m_entryCount;
+  if (m_mode == eReadWrite && last != m_entryCount) {
+    m_entryCount = last;
+    m_trimmedFrom = m_storedEntryCount;
+  }
+  return last;
+}
+
+int32_t RowOffsetIndex::GetMinObjectID() {
+  int32_t first = 0;
+  return FindNextObjectID(0, &first) && first != 0 ? first : -1;
+}
+
+int32_t RowOffsetIndex::GetNextObjectID() {
+  const int32_t highest = std::max(m_entryCount, m_highestReserved);
+  return highest == kMaxObjectId ? -1 : highest + 1;
+}
+
+int32_t RowOffsetIndex::ReserveObjectID() {
+  const int32_t objectId = GetNextObjectID();
+  if (objectId > 0) {
+    m_reserved.insert(m_reserved.end(), objectId);
+    m_highestReserved = objectId;
+  }
+  return objectId;
+}
+
+void RowOffsetIndex::Unreserve(int32_t objectId) {
+  if (m_highestReserved == 0) return;
+  m_reserved.erase(objectId);
+  if (m_reserved.empty()) ClearReserved();
+}
+
+void RowOffsetIndex::ClearReserved() {
+  m_reserved.clear();
+  m_highestReserved = 0;
+}
+
+bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
+  const int32_t block = BlockOf(objectId);
+  if (m_bitmapDisplaced && !Rewrite(m_blocks)) return false;
+  if (!HasBlock(block) && !AddBlock(block)) return false;
+  // Once the entry is cleared, only the count tells that its id has been used.
+  if (position == 0 && objectId > m_storedEntryCount &&
+      !WriteCounts(m_file, m_blocks.GetSetCount())) {
+    return false;
+  }
+  if (!StoreEntry(PlaceOfBlock(block) + OffsetInBlock(objectId), position)) return false;
+
+  if (const size_t slot = block % kCacheSlots;
+      slot < m_cache.size() && m_cache[slot].number == block) {
+    StoreOffset(m_cache[slot].entries.get() + OffsetInBlock(objectId), m_offsetWidth, position);
+  }
+  m_entryCount = std::max(m_entryCount, objectId);
+  return true;
+}
+
+bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {
+  // The bitmap follows the last entry, so the eight bytes are always there.
+  bool mapped = m_mapping.Covers(place, sizeof(uint64_t));
+  const bool canTear = !IsWrittenAtomically(place, m_offsetWidth);
+  if (!mapped && (++m_entryWrites > kWritesBeforeMapping || canTear)) {
+    // Reserving fills the holes that a copying program may have left. The mapping has room to grow.
+    const bool reserved = Check(m_file.Reserve(0, m_fileSize));
+    if (!reserved && canTear) return false;
+    mapped = reserved && m_mapping.Map(m_file.GetDescriptor(), 0, 2 * m_fileSize);
+    if (!mapped) m_entryWrites = 0;
+  }
+  if (mapped) {
+    StoreInOneStep(m_mapping.At(place), m_offsetWidth, position);
+    return true;
+  }
+  uint8_t bytes[sizeof position];
+  StoreLittleEndian<int64_t>(bytes, position);
+  return Check(m_file.WriteAt(place, bytes, m_offsetWidth));
+}
+
+}  // namespace tabrinx

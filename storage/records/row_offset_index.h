@@ -1,0 +1,152 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "platform/file_mapping.h"
+#include "platform/little_endian.h"
+#include "storage/records/subfile_mode.h"
+#include "system/containers/bit_set.h"
+#include "system/files/file.h"
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+// Maps the object ids of a table to the positions of their records; row_offset_file.cc has the
+// layout of its file. Also keeps, in memory only, the ids that are reserved for rows to come.
+//
+// Owned by a TableSubfile, which alone opens and changes it; the object-id index reads it. Failures
+// leave a FileError in GetLastError(). One thread at a time.
+class RowOffsetIndex {
+ public:
+  static Path PathFor(const Path& dataFilePath);
+
+  bool IsOpen() const { return m_file.IsOpen(); }
+  int32_t GetLastError() const { return m_lastError; }
+
+  // Whether the id has an entry slot or is within the reserved range.
+  bool IsValidRecordNumber(int32_t objectId) const {
+    return objectId > 0 && (objectId <= m_entryCount || objectId <= m_highestReserved);
+  }
+  // `position` is 0 for any id without a row. False only when the file cannot be read.
+  bool GetRecordPosition(int32_t objectId, int64_t* position) {
+    *position = 0;
+    if (objectId < 1 || objectId > m_entryCount) return true;
+    if (BlockOf(objectId) != m_currentBlock && !SelectBlock(BlockOf(objectId))) return false;
+    if (m_currentEntries != nullptr) *position = CurrentEntry(objectId);
+    return true;
+  }
+  // True also for an invalid id and for an entry that cannot be read.
+  bool IsRowDeleted(int32_t objectId) {
+    int64_t position = 0;
+    return !GetRecordPosition(objectId, &position) || position == 0;
+  }
+  // Whether the id has a row or is reserved.
+  bool HasEntry(int32_t objectId) { return !IsRowDeleted(objectId) || IsReserved(objectId); }
+  // The lowest id above `after` that has a row, or 0 at the end. Leaps over absent blocks.
+  bool FindNextObjectID(int32_t after, int32_t* objectId);
+  // The highest id up to `atMost` that has a row, or 0.
+  bool FindLastObjectID(int32_t atMost, int32_t* objectId);
+
+  // With `trim`, the highest id that has a row; a writable table then uses the ids above it again.
+  int32_t GetMaxObjectID(bool trim = false);
+  // -1 without rows.
+  int32_t GetMinObjectID();
+  // -1 when the ids are used up.
+  int32_t GetNextObjectID();
+
+  // -1 when the ids are used up.
+  int32_t ReserveObjectID();
+  bool IsReserved(int32_t objectId) const { return m_reserved.contains(objectId); }
+  void Unreserve(int32_t objectId);
+  void ClearReserved();
+  int32_t GetReservedCount() const { return static_cast<int32_t>(m_reserved.size()); }
+
+ private:
+  friend class TableSubfile;
+
+  static constexpr int32_t kBlockEntries = 1024;
+  static constexpr int32_t kNoBlock = BitSet::kNone;
+
+  struct CachedBlock {
+    int32_t number = kNoBlock;
+    std::unique_ptr<uint8_t[]> entries;
+  };
+
+  static int32_t BlockOf(int32_t objectId) { return (objectId - 1) / kBlockEntries; }
+  int64_t OffsetInBlock(int32_t objectId) const {
+    return static_cast<uint32_t>(objectId - 1) % kBlockEntries * int64_t{m_offsetWidth};
+  }
+  int64_t BytesPerBlock() const { return int64_t{m_offsetWidth} * kBlockEntries; }
+  // Cached blocks are padded, so that any entry can be loaded as eight bytes.
+  int64_t CurrentEntry(int32_t objectId) const {
+    return LoadLittleEndian<int64_t>(m_currentEntries + OffsetInBlock(objectId)) &
+           (MaxFileSizeFor(m_offsetWidth) - 1);
+  }
+  bool HasBlock(int32_t block) const { return block < m_blocks.GetSize() && m_blocks.IsSet(block); }
+
+  // row_offset_index.cc: entries and their cache.
+  bool SelectBlock(int32_t block);
+  void DropCache();
+  // Takes in the entries that a writer stored but did not live to count.
+  bool RecountEntries();
+  // The entry is in the file when this returns. A position of 0 clears it.
+  bool SetEntry(int32_t objectId, int64_t position);
+  bool StoreEntry(int64_t place, int64_t position);
+
+  // row_offset_file.cc: the header, the bitmap and the places of the blocks.
+  bool Create(const Path& path, FileDisposition disposition, int32_t offsetWidth);
+  bool Open(const Path& path, SubfileMode mode, FileShare share);
+  void Close();
+  // Forgets what was read, turns to the file that now has the name, and reads header and bitmap.
+  bool Reload(int32_t offsetWidth);
+  // Ends a run of changes.
+  bool WriteHeader();
+  bool Flush() { return Check(m_file.Flush()); }
+  const std::u16string& GetFileName() const { return m_file.GetName(); }
+
+  int64_t PlaceOfOrdinal(int64_t ordinal) const;
+  int64_t PlaceOfBlock(int32_t block) const;
+  bool ReadLayout();
+  std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int64_t* end);
+  bool ReadStagedBitmap(int32_t blockCount);
+  bool WriteCounts(File& file, int32_t blockCount);
+  bool AddBlock(int32_t block);
+  bool AppendBlock(const BitSet& blocks);
+  bool Rewrite(const BitSet& blocks);
+  bool CopyInto(File& copy, const BitSet& blocks);
+  bool Fail(int32_t error);
+  // Passes on the result of a call on m_file, keeping its error.
+  bool Check(bool succeeded) { return succeeded || Fail(m_file.GetErrorCode()); }
+
+  File m_file;
+  SubfileMode m_mode = eReadOnly;
+  FileShare m_share = FileShare::kReadWrite;
+  int32_t m_lastError = kFileOk;
+
+  int32_t m_offsetWidth = 0;
+  BitSet m_blocks;
+  int64_t m_fileSize = 0;
+  // Adding a block was cut short, and the bitmap is not at its place.
+  bool m_bitmapDisplaced = false;
+
+  int32_t m_entryCount = 0;
+  int32_t m_storedEntryCount = 0;
+  // The stored count at which trailing ids were last given up; see GetMaxObjectID.
+  std::optional<int32_t> m_trimmedFrom;
+
+  std::vector<CachedBlock> m_cache;
+  int32_t m_currentBlock = kNoBlock;
+  const uint8_t* m_currentEntries = nullptr;  // null for an absent block
+
+  FileMapping m_mapping;
+  int64_t m_entryWrites = 0;
+
+  std::set<int32_t> m_reserved;
+  int32_t m_highestReserved = 0;
+};
+
+}  // namespace tabrinx

@@ -1,0 +1,182 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "storage/records/free_list.h"
+#include "storage/records/record_file.h"
+#include "storage/records/row_offset_index.h"
+#include "storage/records/subfile_mode.h"
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+// Byte strings ("records") stored under object ids, and one more without an id, the table header.
+// Owns the data file, its row-offset file and its free-space list, and is the only way into them.
+//
+// The caller brings the locks, and keeps three rules (docs/durability.md has the reasons):
+//   1. Refresh() after taking the first lock on the table.
+//   2. Change records only under the write lock, or while nobody else can know the table.
+//   3. WriteHeaders() before giving the write lock back.
+// A change that returned true then survives the death of the process, and a failed or interrupted
+// one leaves the record as it was. Open, Refresh and all reading never write.
+//
+// Operations answer false and keep GetLastError(): a FileError, where kFileSeekError also stands
+// for an object id or position that is out of range or has no record, kFileReadFailed for a damaged
+// record and kFileOtherError for any other refusal. One thread at a time.
+class TableSubfile {
+ public:
+  static constexpr int32_t kDefaultOffsetWidth = 5;
+
+  explicit TableSubfile(std::u16string_view dataFilePath);
+  TableSubfile(const TableSubfile&) = delete;
+  TableSubfile& operator=(const TableSubfile&) = delete;
+  ~TableSubfile();
+
+  // Makes the files anew and leaves them open. Temporary ones are private, must not exist yet and
+  // are deleted on closing. `offsetWidth` (4 to 7 bytes) bounds the size of the data file.
+  bool Create(SubfileMode mode, bool temporary = false, int32_t offsetWidth = kDefaultOffsetWidth);
+  // Needs no lock. Is Refresh() when already open in this way. Without `shareWrites` other writers
+  // are shut out.
+  bool Open(SubfileMode mode, bool shareWrites = true);
+  // Finishes changes that WriteHeaders() has not; otherwise writes nothing.
+  void Close();
+  bool IsOpen() const { return m_open; }
+  // Forgets all that another process may have changed, reopening files that were replaced. Within a
+  // run of changes there is no such thing, and nothing happens.
+  bool Refresh();
+  // Refresh(), if a failure has left the files unread or closed; else nothing.
+  bool Recover() { return (m_loaded && m_offsets.IsOpen()) || (WriteHeaders() && Refresh()); }
+  // Ends a run of changes; costs nothing without one. Does not wait for the disk.
+  bool WriteHeaders();
+  // WriteHeaders(), then waits until the files are on the disk.
+  bool Sync();
+  // Whether another object, in this process or another, has the data file open.
+  bool IsOpenElsewhere() const { return m_records.IsOpenElsewhere(); }
+
+  // Closes and deletes the files, the data file first: when somebody else has that open, the error
+  // is kFileSharingViolation and nothing is deleted. Missing files count as deleted.
+  bool Delete();
+  // Moves all files or none, and opens them again.
+  bool Rename(std::u16string_view newDataFilePath);
+  // Drops all rows in one step, keeping nothing but `tableHeader` (if not empty), and leaves the
+  // files open. Works while others have them open; needs the write lock. True exactly when the rows
+  // are gone: a failure after that step leaves the old table header, and the space unreclaimed.
+  bool Reset(std::span<const uint8_t> tableHeader = {});
+
+  // The fast way to read: no copy and, in a scan, no system call. The bytes are valid until the
+  // next call on this object. An id without a row gives kFileSeekError.
+  bool ViewRecord(int32_t objectId, std::span<const uint8_t>* data);
+  // Copies the record. `length` is -1 without a record, and is set also when `buffer` is too small.
+  bool ReadRecord(int32_t objectId, std::span<uint8_t> buffer, int32_t* length);
+  // 0 when the id has no readable record.
+  int32_t GetRecordLength(int32_t objectId);
+
+  // Stores under GetNextObjectID(), which `objectId` receives (-1 on failure).
+  bool AppendRecord(std::span<const uint8_t> data, int32_t* objectId);
+  // Stores under an id, 1 or more, that has no row.
+  bool WriteNewRecord(int32_t objectId, std::span<const uint8_t> data);
+  bool UpdateRecord(int32_t objectId, std::span<const uint8_t> data);
+  // An id up to GetMaxObjectID() that has no row is success.
+  bool DeleteRecord(int32_t objectId);
+
+  // Cannot tell a failed read from a missing row; ViewRecord and FindNextObjectID can.
+  bool IsRecordDeleted(int32_t objectId) { return m_offsets.IsRowDeleted(objectId); }
+  bool RowExists(int32_t objectId) { return !IsRecordDeleted(objectId); }
+  // The lowest id above `after` that has a row, or 0 at the end. Leaps over gaps.
+  bool FindNextObjectID(int32_t after, int32_t* objectId);
+
+  // Fails when there is no table header. Up to three old bytes may follow those last written.
+  bool ReadTableHeader(std::vector<uint8_t>* data);
+  bool WriteTableHeader(std::span<const uint8_t> data);
+  int32_t GetTableHeaderLength();
+
+  // Rows and reserved ids.
+  int32_t GetRowCount() const { return m_header.rowCount + m_offsets.GetReservedCount(); }
+  // With `trim`, the ids of deleted rows at the end are given up and will be used again.
+  int32_t GetMaxObjectID(bool trim = false) { return m_offsets.GetMaxObjectID(trim); }
+  // -1 without rows.
+  int32_t GetMinObjectID() { return m_offsets.GetMinObjectID(); }
+  // -1 when the ids are used up.
+  int32_t GetNextObjectID() { return m_offsets.GetNextObjectID(); }
+  // Hands out an id for a row that WriteNewRecord will store later. Only this object knows of it.
+  int32_t ReserveObjectID() { return m_offsets.ReserveObjectID(); }
+  bool IsReserved(int32_t objectId) const { return m_offsets.IsReserved(objectId); }
+  void ClearReserved() { m_offsets.ClearReserved(); }
+
+  const Path& GetPath() const { return m_path; }
+  SubfileMode GetMode() const { return m_mode; }
+  int32_t GetOffsetWidth() const { return m_header.offsetWidth; }
+  // No record is longer. Comes from the file: do not allocate by it unchecked.
+  int32_t GetMaxRecordSize() const { return m_header.maxRecordSize; }
+  // Stays the same object for as long as this one lives.
+  RowOffsetIndex& GetOffsetIndex() { return m_offsets; }
+  int32_t GetLastError() const { return m_lastError; }
+
+ private:
+  // A live record. The length is that of its data.
+  struct Record {
+    int64_t position = 0;
+    int32_t length = 0;
+  };
+  enum class Probe { kLive, kDeleted, kDamaged, kUnreadable };
+
+  // table_subfile.cc: the files as a whole, and reading.
+  Path OffsetFilePath() const;
+  bool OpenFiles();
+  bool Load();
+  Probe ProbeRecord(int64_t position, int32_t* length);
+  bool FindRecord(int32_t objectId, Record* record);
+  bool FindTableHeader(Record* record);
+  bool ViewData(const Record& record, std::span<const uint8_t>* data);
+
+  // table_subfile_recovery.cc: beginning and ending a run of changes, and what a dead writer left.
+  bool BeginChange();
+  bool MarkAsChanging();
+  bool DeriveHeader();
+  bool Repair();
+  bool UpgradeVersion2();
+
+  // table_subfile_write.cc: where records go.
+  FreeList& GetFreeList();
+  bool Fits(int64_t position, size_t dataSize) const;
+  bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
+  std::optional<FreeBlock> FindSpace(int32_t size);
+  bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
+  bool CanOverwrite(Record old, size_t dataSize) const;
+  bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
+  void NoteStored(Record record);
+  void FreeSpace(Record record);
+  void ListFreeSpace(FreeBlock block);
+
+  int64_t EndOf(Record record) const {
+    return record.position + m_header.RecordHeaderLength() + record.length;
+  }
+  bool Fail(int32_t error);
+  bool FailInDataFile();
+  bool FailInOffsetFile() { return Fail(m_offsets.GetLastError()); }
+
+  Path m_path;
+  SubfileMode m_mode = eReadOnly;
+  FileShare m_share = FileShare::kReadWrite;
+  bool m_temporary = false;
+  int32_t m_lastError = kFileOk;
+
+  RecordFile m_records;
+  RowOffsetIndex m_offsets;
+  std::optional<FreeList> m_freeList;  // only within a run of changes
+
+  // Always true to the records; the header in the file catches up in WriteHeaders().
+  FileHeader m_header;
+  int64_t m_storedFileSize = 0;
+  bool m_open = false;
+  bool m_loaded = false;  // false after a failure, until a Refresh() succeeds
+  bool m_changing = false;
+  // The files are as a dead writer left them, and m_header was derived from the records.
+  bool m_needsRepair = false;
+};
+
+}  // namespace tabrinx

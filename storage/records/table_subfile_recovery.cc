@@ -1,0 +1,147 @@
+// How a TableSubfile survives the death of its writer.
+//
+// Records and their entries go to the files at once; the counts in the two headers and the
+// free-space list follow when the run of changes ends. For all that time the data file is longer
+// than its header says. Whoever finds it so believes the entries alone and derives the rest.
+
+#include <algorithm>
+
+#include "platform/debug_output.h"
+#include "platform/little_endian.h"
+#include "storage/records/table_subfile.h"
+#include "system/text/text_format.h"
+
+namespace tabrinx {
+
+bool TableSubfile::BeginChange() {
+  if (m_changing) return true;
+  if (!m_loaded) return Fail(kFileNotOpen);
+  if (m_mode != eReadWrite) return Fail(kFileAccessDenied);
+  if (m_header.version == 2) {
+    if (!UpgradeVersion2()) return false;
+  } else if (m_needsRepair && !Repair()) {
+    return false;
+  }
+  if (m_header.version >= FileHeader::kCurrentVersion && m_header.freeSpace > 0 &&
+      GetFreeList().IsOfNewerFormat()) {
+    m_freeList.reset();
+    return Fail(kFileOtherError);
+  }
+  m_changing = true;
+  return true;
+}
+
+// Comes before every write but an append, which makes the file longer by itself. That spares a
+// single insert both this and the cutting back.
+bool TableSubfile::MarkAsChanging() {
+  return m_records.GetSize() > m_storedFileSize || m_records.SetLength(m_storedFileSize + 1) ||
+         FailInDataFile();
+}
+
+bool TableSubfile::WriteHeaders() {
+  if (!m_changing) return true;
+  m_changing = false;
+  const bool listSettled = !m_freeList || m_freeList->Close();
+  m_freeList.reset();
+  // Whichever of the last two writes makes the lengths agree is the last of all.
+  m_loaded = (m_offsets.WriteHeader() || FailInOffsetFile()) &&
+             (listSettled || Fail(kFileWriteFailed)) &&
+             ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
+              FailInDataFile());
+  // After a failure the files are as after a kill. Nothing is tried again: the lock may be gone.
+  m_storedFileSize = m_header.fileSize;
+  return m_loaded;
+}
+
+bool TableSubfile::Sync() {
+  if (!m_open) return Fail(kFileNotOpen);
+  return WriteHeaders() && (m_records.Flush() || FailInDataFile()) &&
+         (m_offsets.Flush() || FailInOffsetFile());
+}
+
+bool TableSubfile::DeriveHeader() {
+  if (!m_offsets.RecountEntries()) return FailInOffsetFile();
+  // Older versions do not keep the end in their header.
+  const int64_t size = m_records.GetSize();
+  int64_t end = m_header.version < FileHeader::kCurrentVersion ? size : m_storedFileSize;
+  end = std::max(FileHeader::kSize, std::min(end, size));
+  int64_t usedBytes = FileHeader::kSize;
+  int32_t longest = static_cast<int32_t>(std::clamp<int64_t>(m_header.maxRecordSize, 0, size));
+  const auto takeIn = [&](int64_t position) {
+    Record record{position};
+    const Probe probe = ProbeRecord(position, &record.length);
+    if (probe == Probe::kLive) {
+      end = std::max(end, EndOf(record));
+      usedBytes += EndOf(record) - position;
+      longest = std::max(longest, record.length);
+    }
+    return probe != Probe::kUnreadable || FailInDataFile();
+  };
+
+  if (!takeIn(m_header.tableHeaderPosition)) return false;
+  int32_t rowCount = 0;
+  for (int32_t objectId = 0;; ++rowCount) {
+    int64_t position = 0;
+    if (!m_offsets.FindNextObjectID(objectId, &objectId) ||
+        !m_offsets.GetRecordPosition(objectId, &position)) {
+      return FailInOffsetFile();
+    }
+    if (objectId == 0) break;
+    if (!takeIn(position)) return false;
+  }
+  m_header.rowCount = rowCount;
+  m_header.maxRecordSize = longest;
+  m_header.fileSize = end;
+  m_header.freeSpace = std::max<int64_t>(end - usedBytes, 0);
+  return true;
+}
+
+// Makes the files agree with the derived header. Can be cut short and begun again at any point.
+bool TableSubfile::Repair() {
+  if (const int32_t error = FreeList::Discard(m_path)) return Fail(error);
+
+  // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
+  // come to point into some later record.
+  for (int32_t objectId = 0;;) {
+    if (!FindNextObjectID(objectId, &objectId)) return false;
+    if (objectId == 0) break;
+    Record record;
+    if (!m_offsets.GetRecordPosition(objectId, &record.position)) return FailInOffsetFile();
+    const Probe probe = ProbeRecord(record.position, &record.length);
+    if (probe == Probe::kUnreadable) return FailInDataFile();
+    if (probe == Probe::kLive) continue;
+    WriteDebugOutput(FormatText(u"ERROR: Tabrinx record %d of %s is lost.\n", objectId, m_path));
+    if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
+    --m_header.rowCount;
+  }
+  m_needsRepair = false;
+  m_changing = true;
+  return WriteHeaders();
+}
+
+// Version 2 kept its free space under the same name, as pairs {i64 length, i64 position}.
+bool TableSubfile::UpgradeVersion2() {
+  Path oldListPath = m_path;
+  oldListPath.SetExtension(u"oldfreelist");
+  const Path listPath = FreeList::PathFor(m_path);
+  if (listPath.Exists() && !File::Replace(listPath, oldListPath)) return Fail(File::MapLastError());
+
+  m_header.version = FileHeader::kCurrentVersion;
+  if (!Repair() || !MarkAsChanging()) {
+    m_loaded = false;
+    return false;
+  }
+  File oldList(oldListPath);
+  oldList.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting,
+               /*deleteOnClose=*/true);
+  uint8_t entry[2 * sizeof(int64_t)];
+  for (int64_t place = 0; oldList.ReadAt(place, entry, sizeof entry); place += sizeof entry) {
+    const int64_t position = LoadLittleEndian<int64_t>(entry + sizeof(int64_t));
+    int32_t length = 0;
+    if (ProbeRecord(position, &length) != Probe::kDeleted) continue;
+    ListFreeSpace({position, length + m_header.RecordHeaderLength()});
+  }
+  return true;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,227 @@
+// Where a TableSubfile puts records. Every change takes effect with one write that a kill cannot
+// tear: that of an entry, of the table-header position, or of a record that lies within a page.
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "platform/little_endian.h"
+#include "storage/records/table_subfile.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr int32_t kTableHeaderId = 0;
+
+// The bytes before the data of a record.
+class RecordHeader {
+ public:
+  static RecordHeader Live(const FileHeader& file, size_t length, int32_t objectId) {
+    return RecordHeader(file, static_cast<int32_t>(length), objectId);
+  }
+  // Covers `size` bytes, itself included. Has no bytes when they are too few for that.
+  static RecordHeader Deleted(const FileHeader& file, int32_t size) {
+    RecordHeader header(file, file.RecordHeaderLength() - size, 0);
+    if (size < file.RecordHeaderLength()) header.m_size = 0;
+    return header;
+  }
+
+  std::span<const uint8_t> Bytes() const { return {m_bytes.data(), m_size}; }
+
+ private:
+  RecordHeader(const FileHeader& file, int32_t storedLength, int32_t objectId)
+      : m_size(file.RecordHeaderLength()) {
+    StoreLittleEndian<int32_t>(m_bytes.data(), storedLength);
+    StoreLittleEndian<int64_t>(m_bytes.data() + sizeof(int32_t), objectId);
+  }
+
+  std::array<uint8_t, sizeof(int32_t) + sizeof(int64_t)> m_bytes;
+  size_t m_size;
+};
+
+}  // namespace
+
+bool TableSubfile::AppendRecord(std::span<const uint8_t> data, int32_t* objectId) {
+  const int32_t next = GetNextObjectID();
+  const bool written = WriteNewRecord(next, data);
+  *objectId = written ? next : -1;
+  return written;
+}
+
+bool TableSubfile::WriteNewRecord(int32_t objectId, std::span<const uint8_t> data) {
+  if (!BeginChange()) return false;
+  if (objectId < 1) return Fail(kFileSeekError);
+  int64_t present = 0;
+  if (!m_offsets.GetRecordPosition(objectId, &present)) return FailInOffsetFile();
+  if (present != 0) return Fail(kFileOtherError);
+  if (!StoreRow(objectId, data)) return false;
+  m_offsets.Unreserve(objectId);
+  ++m_header.rowCount;
+  return true;
+}
+
+bool TableSubfile::UpdateRecord(int32_t objectId, std::span<const uint8_t> data) {
+  if (!BeginChange()) return false;
+  Record old;
+  if (!FindRecord(objectId, &old)) {
+    return Fail(m_lastError == kFileSeekError ? kFileOtherError : m_lastError);
+  }
+  if (CanOverwrite(old, data.size())) return Overwrite(objectId, old, data);
+  if (!StoreRow(objectId, data)) return false;
+  FreeSpace(old);
+  return true;
+}
+
+bool TableSubfile::DeleteRecord(int32_t objectId) {
+  if (!BeginChange()) return false;
+  if (!m_offsets.IsValidRecordNumber(objectId)) return Fail(kFileSeekError);
+  Record old;
+  if (!m_offsets.GetRecordPosition(objectId, &old.position)) return FailInOffsetFile();
+  if (old.position == 0) {
+    m_offsets.Unreserve(objectId);
+    return true;
+  }
+  // A damaged row can be deleted too, but nobody knows what space it had.
+  const bool sound = FindRecord(objectId, &old);
+  if (!MarkAsChanging()) return false;
+  if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
+  --m_header.rowCount;
+  if (sound) FreeSpace(old);
+  return true;
+}
+
+bool TableSubfile::WriteTableHeader(std::span<const uint8_t> data) {
+  if (!BeginChange()) return false;
+  Record old;
+  const bool replacing = FindTableHeader(&old);
+
+  // Bytes too few for a deleted record stay with the table header.
+  std::vector<uint8_t> padded;
+  if (const int64_t surplus = old.length - std::ssize(data);
+      replacing && surplus > 0 && surplus < m_header.RecordHeaderLength()) {
+    if (!ReadTableHeader(&padded)) return false;
+    std::ranges::copy(data, padded.begin());
+    data = padded;
+  }
+  if (replacing && CanOverwrite(old, data.size())) return Overwrite(kTableHeaderId, old, data);
+
+  Record record;
+  if (!StoreRecord(kTableHeaderId, data, &record)) return false;
+  if (!m_records.WriteTableHeaderPosition(record.position)) {
+    FailInDataFile();
+    FreeSpace(record);
+    return false;
+  }
+  m_header.tableHeaderPosition = record.position;
+  if (replacing) FreeSpace(old);
+  return true;
+}
+
+FreeList& TableSubfile::GetFreeList() {
+  if (!m_freeList) m_freeList.emplace(m_path, m_header.offsetWidth);
+  return *m_freeList;
+}
+
+bool TableSubfile::Fits(int64_t position, size_t dataSize) const {
+  const uint64_t size = m_header.RecordHeaderLength() + dataSize;
+  return size <= std::numeric_limits<int32_t>::max() &&
+         position + static_cast<int64_t>(size) < MaxFileSizeFor(m_header.offsetWidth);
+}
+
+bool TableSubfile::StoreRow(int32_t objectId, std::span<const uint8_t> data) {
+  Record record;
+  if (!StoreRecord(objectId, data, &record)) return false;
+  if (m_offsets.SetEntry(objectId, record.position)) return true;
+  FreeSpace(record);
+  return FailInOffsetFile();
+}
+
+// Writes a record to which nothing points yet.
+bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record) {
+  if (!Fits(FileHeader::kSize, data.size())) return Fail(kFileSeekError);
+  const RecordHeader head = RecordHeader::Live(m_header, data.size(), objectId);
+  const auto size = static_cast<int32_t>(head.Bytes().size() + data.size());
+  const std::optional<FreeBlock> block = FindSpace(size);
+  *record = {block ? block->position : m_header.fileSize, static_cast<int32_t>(data.size())};
+  if (!Fits(record->position, data.size())) return Fail(kFileSeekError);
+
+  if (!block) {
+    if (!m_records.Append(record->position, head.Bytes(), data)) return FailInDataFile();
+  } else {
+    const FreeBlock rest{block->position + size, block->size - size};
+    const RecordHeader restHead = RecordHeader::Deleted(m_header, rest.size);
+    if (!MarkAsChanging()) return false;
+    if (!m_records.Write(block->position, {head.Bytes(), data, restHead.Bytes()})) {
+      return FailInDataFile();
+    }
+    m_header.freeSpace = std::max<int64_t>(m_header.freeSpace - size, 0);
+    ListFreeSpace(rest);
+  }
+  NoteStored(*record);
+  return true;
+}
+
+// A listed block is used only when the data file confirms it to the byte.
+std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
+  if (!m_freeList) return std::nullopt;
+  const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
+  if (!block) return std::nullopt;
+  Record deleted{block->position};
+  if (ProbeRecord(deleted.position, &deleted.length) == Probe::kDeleted &&
+      EndOf(deleted) == block->position + block->size && EndOf(deleted) <= m_header.fileSize) {
+    return block;
+  }
+  m_freeList->MarkDamaged();
+  return std::nullopt;
+}
+
+bool TableSubfile::CanOverwrite(Record old, size_t dataSize) const {
+  if (!Fits(old.position, dataSize)) return false;
+  const int32_t headLength = m_header.RecordHeaderLength();
+  const int64_t surplus = old.length - static_cast<int64_t>(dataSize);
+  const bool leavesDeletedRecord = surplus >= headLength;
+  const bool hasRoom = surplus == 0 || leavesDeletedRecord || EndOf(old) == m_header.fileSize;
+  const int64_t written = headLength + dataSize + (leavesDeletedRecord ? headLength : 0);
+  return hasRoom && IsWrittenAtomically(old.position, written);
+}
+
+bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data) {
+  const Record record{old.position, static_cast<int32_t>(data.size())};
+  const FreeBlock tail{EndOf(record), std::max(old.length - record.length, 0)};
+  const RecordHeader head = RecordHeader::Live(m_header, data.size(), objectId);
+  const RecordHeader tailHead = RecordHeader::Deleted(m_header, tail.size);
+  if (!MarkAsChanging()) return false;
+  // A write that grows the last record must not run out of space halfway.
+  if (EndOf(record) > m_records.GetSize() && !m_records.Reserve(EndOf(record))) {
+    return FailInDataFile();
+  }
+  if (!m_records.Write(record.position, {head.Bytes(), data, tailHead.Bytes()})) {
+    return FailInDataFile();
+  }
+  NoteStored(record);
+  if (!tailHead.Bytes().empty()) {
+    m_header.freeSpace += tail.size;
+    ListFreeSpace(tail);
+  }
+  return true;
+}
+
+void TableSubfile::NoteStored(Record record) {
+  m_header.fileSize = std::max(m_header.fileSize, EndOf(record));
+  m_header.maxRecordSize = std::max(m_header.maxRecordSize, record.length);
+}
+
+// Nothing points to the record any more, so a failure here loses space and nothing else.
+void TableSubfile::FreeSpace(Record record) {
+  const FreeBlock block{record.position, m_header.RecordHeaderLength() + record.length};
+  m_header.freeSpace += block.size;
+  if (m_records.Write(block.position, {RecordHeader::Deleted(m_header, block.size).Bytes()})) {
+    ListFreeSpace(block);
+  }
+}
+
+void TableSubfile::ListFreeSpace(FreeBlock block) {
+  if (m_header.version >= FileHeader::kCurrentVersion) GetFreeList().AddFreeBlock(block);
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "storage/rows/row_layout.h"
+#include "storage/shapes/shape_storage.h"
+
+namespace tabrinx {
+
+// All that is needed to turn the values of one table's rows into records and back. A value.
+struct RowFormat {
+  static HRESULT Make(const TableSchema& schema, const StorageOptions& options, RowFormat* format) {
+    RETURN_IF_FAILED(RowLayout::Make(schema, options, &format->layout));
+    format->schema = schema;
+    format->options = options;
+    format->shapes = ShapeStorage(schema, options);
+    return S_OK;
+  }
+
+  TableSchema schema;
+  StorageOptions options;
+  RowLayout layout;
+  ShapeStorage shapes;
+};
+
+}  // namespace tabrinx

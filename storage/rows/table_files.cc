@@ -1,0 +1,296 @@
+#include "storage/rows/table_files.h"
+
+#include <algorithm>
+
+#include "storage/datafile.h"
+#include "system/files/directory_cursor.h"
+#include "system/files/file.h"
+#include "system/objects/error_manager.h"
+
+namespace tabrinx {
+namespace {
+
+// Field names come from the table header, and must not lead out of the folder.
+bool CanBePartOfFileName(std::u16string_view field) {
+  return field.find_first_of(std::u16string_view(u"/\\\0", 3)) == field.npos;
+}
+
+Path Sibling(const Path& file, std::u16string_view name) {
+  return Path(file.GetDirectory()) / name;
+}
+
+HRESULT OpenFailure(const TableSubfile& file) {
+  switch (file.GetLastError()) {
+    case kFileNotFound:
+      return kErrFileNotFound;
+    case kFileAccessDenied:
+      return E_ACCESSDENIED;
+    default:
+      return E_FAIL;
+  }
+}
+
+// Unlike TableSubfile::RowExists, this does not take a failure for a missing record.
+HRESULT FindRecord(TableSubfile& file, int32_t objectId) {
+  int64_t position = 0;
+  if (!file.GetOffsetIndex().GetRecordPosition(objectId, &position)) return E_FAIL;
+  return position != 0 ? S_OK : kNoRowAtObjectId;
+}
+
+HRESULT ReportFileFailure(int32_t error, std::u16string_view fileName) {
+  ReportError(error == kFileDiskFull ? kErrDiskFull : kErrFileIo, fileName);
+  return E_FAIL;
+}
+
+HRESULT ReportWriteFailure(const UndoFile& file) {
+  return ReportFileFailure(file.GetLastError(), file.GetName());
+}
+
+}  // namespace
+
+HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
+                           int32_t offsetWidth) {
+  if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
+  m_files.clear();
+  m_undo = UndoFile(rowFile);
+  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  for (const std::u16string& field : outOfLineFields) {
+    m_files.push_back(std::make_unique<TableSubfile>(MakeSubfileName(rowFile, field)));
+  }
+  for (const auto& file : m_files) {
+    if (!file->Create(eReadWrite, false, offsetWidth)) return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
+  m_files.clear();
+  m_undo = UndoFile(rowFile);
+  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
+  return OpenFailure(Main());
+}
+
+HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
+  if (!std::ranges::all_of(fields, CanBePartOfFileName)) return kErrFieldNameInvalid;
+  m_files.resize(1 + fields.size());
+  for (size_t i = 0; i < fields.size(); ++i) {
+    std::unique_ptr<TableSubfile>& file = m_files[1 + i];
+    const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
+    if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
+      file = std::make_unique<TableSubfile>(path);
+    }
+    if (!file->Open(Main().GetMode())) return OpenFailure(*file);
+  }
+  // Without a lock, a writer may empty it just as it is read. Recover tries again.
+  if (!fields.empty()) m_undo.Load();
+  return S_OK;
+}
+
+void TableFiles::Close() {
+  m_files.clear();
+  m_undo = {};
+}
+
+HRESULT TableFiles::Recover() {
+  for (const auto& file : m_files) {
+    if (!file->Recover()) return ReportFileFailure(file->GetLastError(), file->GetPath());
+  }
+  return m_undo.IsLoaded() || m_undo.Load() ? S_OK
+                                            : ReportFileFailure(kFileReadFailed, m_undo.GetName());
+}
+
+HRESULT TableFiles::PrepareChange() {
+  RETURN_IF_FAILED(Recover());
+  return ApplyUndo();
+}
+
+// Can be cut short and begun again at any point.
+HRESULT TableFiles::ApplyUndo() {
+  const auto& [objectId, records] = m_undo.Pending();
+  if (objectId == 0) return S_OK;
+  const HRESULT found = FindRow(objectId);
+  RETURN_IF_FAILED(found);
+  for (const auto& [tableFile, record] : records) {
+    if (found != S_OK || tableFile >= m_files.size()) continue;
+    if (!Store(tableFile, objectId, record)) return ReportWriteFailure(*m_files[tableFile]);
+  }
+  return m_undo.Clear() ? S_OK : ReportWriteFailure(m_undo);
+}
+
+HRESULT TableFiles::WriteHeaders() {
+  HRESULT result = S_OK;
+  for (const auto& file : m_files) {
+    if (!file->WriteHeaders()) result = ReportWriteFailure(*file);
+  }
+  return result;
+}
+
+HRESULT TableFiles::Sync() {
+  HRESULT result = m_undo.Sync() ? S_OK : ReportWriteFailure(m_undo);
+  for (const auto& file : m_files) {
+    if (!file->Sync()) result = ReportWriteFailure(*file);
+  }
+  return result;
+}
+
+HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
+  if (!Main().Reset(tableHeader)) return ReportWriteFailure(Main());
+  // The rows are gone now. What a failure leaves in the other files belongs to none of them.
+  for (size_t i = 1; i < m_files.size(); ++i) m_files[i]->Reset();
+  return S_OK;
+}
+
+HRESULT TableFiles::FindRow(int32_t objectId) const { return FindRecord(Main(), objectId); }
+
+HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
+  row->objectId = objectId;
+  row->records.resize(m_files.size());
+  for (size_t i = 0; i < m_files.size(); ++i) {
+    TableSubfile& file = *m_files[i];
+    std::span<const uint8_t> record;
+    if (portion.HasTableFile(i) && !file.ViewRecord(objectId, &record)) {
+      if (file.GetLastError() == kFileNotOpen || FindRecord(file, objectId) != kNoRowAtObjectId) {
+        return E_FAIL;
+      }
+      if (i == 0) return kNoRowAtObjectId;
+      record = {};
+    }
+    // A copy, because any other use of the table ends the view.
+    row->records[i].assign(record.begin(), record.end());
+  }
+  if (!m_undo.IsLoaded()) return E_FAIL;
+  if (objectId == m_undo.Pending().objectId) [[unlikely]] {
+    for (const auto& [i, record] : m_undo.Pending().records) {
+      if (i < m_files.size() && portion.HasTableFile(i)) row->records[i] = record;
+    }
+  }
+  return S_OK;
+}
+
+// Makes `record` the file's record for the id, whether or not it had one. Only a main record can
+// be empty and exist.
+bool TableFiles::Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record) {
+  TableSubfile& file = *m_files[tableFile];
+  // What cannot be looked up may exist, and must not pass for deleted.
+  const bool exists = FindRecord(file, objectId) != kNoRowAtObjectId;
+  if (tableFile > 0 && record.empty()) return !exists || file.DeleteRecord(objectId);
+  return exists ? file.UpdateRecord(objectId, record) : file.WriteNewRecord(objectId, record);
+}
+
+void TableFiles::DeleteOutOfLine(int32_t objectId) {
+  for (size_t i = 1; i < m_files.size(); ++i) Store(i, objectId, {});
+}
+
+HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
+  if (objectId < 1) return ReportError(kErrTableSizeExceeded);
+  if (const HRESULT found = FindRow(objectId); found != kNoRowAtObjectId) {
+    return FAILED(found) ? found : ReportError(kErrRowOidExists);
+  }
+  HRESULT result = S_OK;
+  for (size_t i = 1; i < m_files.size() && result == S_OK; ++i) {
+    if (!Store(i, objectId, records[i])) result = ReportWriteFailure(*m_files[i]);
+  }
+  if (result == S_OK && !Main().WriteNewRecord(objectId, records[0])) {
+    result = ReportWriteFailure(Main());
+  }
+  if (FAILED(result)) DeleteOutOfLine(objectId);
+  return result;
+}
+
+HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
+                               const RowRecords& after) {
+  RETURN_IF_FAILED(ApplyUndo());
+  size_t differences = 0;
+  for (size_t i = 0; i < m_files.size(); ++i) differences += before[i] != after[i];
+  if (differences <= 1) return StoreDifferences(objectId, before, after);
+
+  RowUndo undo{objectId, {}};
+  for (uint32_t i = 0; i < m_files.size(); ++i) {
+    if (before[i] != after[i]) undo.records[i] = before[i];
+  }
+  if (!m_undo.Save(std::move(undo))) return ReportWriteFailure(m_undo);
+  HRESULT result = StoreDifferences(objectId, before, after);
+  if (SUCCEEDED(result) && !m_undo.Clear()) result = ReportWriteFailure(m_undo);
+  // Should this fail too, the undo file keeps the row as it was.
+  if (FAILED(result)) ApplyUndo();
+  return result;
+}
+
+HRESULT TableFiles::StoreDifferences(int32_t objectId, const RowRecords& before,
+                                     const RowRecords& after) {
+  for (size_t i = 0; i < m_files.size(); ++i) {
+    if (before[i] != after[i] && !Store(i, objectId, after[i]))
+      return ReportWriteFailure(*m_files[i]);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::DeleteRow(int32_t objectId) {
+  if (!Main().DeleteRecord(objectId)) return ReportWriteFailure(Main());
+  DeleteOutOfLine(objectId);
+  return S_OK;
+}
+
+HRESULT ReportWriteFailure(const TableSubfile& file) {
+  if (file.GetLastError() == kFileSeekError) return ReportError(kErrTableSizeExceeded);
+  return ReportFileFailure(file.GetLastError(), file.GetPath());
+}
+
+Path MakeSubfileName(const Path& rowFile, std::u16string_view field) {
+  return Sibling(rowFile, rowFile.GetBaseName() + u'.' + std::u16string(field) + u".subfile");
+}
+
+std::vector<std::u16string> ListTableFiles(const Path& rowFile) {
+  const std::u16string prefix = rowFile.GetBaseName() + u'.';
+  std::vector<std::u16string> names;
+  for (DirectoryCursor cursor(rowFile.GetDirectory()); cursor.Next();) {
+    if (StartsWithNoCase(cursor.GetFileName(), prefix) && !cursor.IsDots()) {
+      names.push_back(cursor.GetFileName());
+    }
+  }
+  const std::u16string rowFileName = rowFile.GetFileName();
+  std::stable_partition(names.begin(), names.end(),
+                        [&](const auto& name) { return EqualsNoCase(name, rowFileName); });
+  return names;
+}
+
+bool IsLockFileName(std::u16string_view name) {
+  constexpr std::u16string_view kEnding = u"lock";
+  return name.size() >= kEnding.size() &&
+         EqualsNoCase(name.substr(name.size() - kEnding.size()), kEnding);
+}
+
+HRESULT MoveTableFiles(const Path& from, const Path& to) {
+  const size_t baseLength = from.GetBaseName().size();
+  std::vector<std::pair<Path, Path>> moved;
+  for (const std::u16string& name : ListTableFiles(from)) {
+    if (IsLockFileName(name)) continue;
+    const Path source = Sibling(from, name);
+    const Path target = EqualsNoCase(name, from.GetFileName())
+                            ? to
+                            : Sibling(to, to.GetBaseName() + name.substr(baseLength));
+    if (!File::Move(source, target)) {
+      for (const auto& [oldPath, newPath] : moved) File::Move(newPath, oldPath);
+      return E_FAIL;
+    }
+    moved.emplace_back(source, target);
+  }
+  return moved.empty() ? E_FAIL : S_OK;
+}
+
+HRESULT DeleteTableFiles(const Path& rowFile) {
+  if (!File::Delete(FindFileIgnoringCase(rowFile))) {
+    const int32_t error = File::MapLastError();
+    if (error == kFileSharingViolation) return kErrSchemaLockConflict;
+    if (error != kFileNotFound) return E_FAIL;
+  }
+  for (const std::u16string& name : ListTableFiles(rowFile)) {
+    if (IsLockFileName(name)) continue;
+    const Path entry = Sibling(rowFile, name);
+    if (!File::Delete(entry) && entry.IsDirectory()) File::RemoveDirectoryTree(entry);
+  }
+  return S_OK;
+}
+
+}  // namespace tabrinx

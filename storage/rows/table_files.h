@@ -1,0 +1,80 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "storage/records/table_subfile.h"
+#include "storage/rows/row_layout.h"
+#include "storage/rows/undo_file.h"
+#include "storage/table_catalog.h"
+
+namespace tabrinx {
+
+// The record stores of one table, kept in step: table file 0 with the header and the main records,
+// and one more for each field that is stored out of line.
+//
+// A row exists exactly while it has a main record. That one is written last and deleted first, so
+// what an interrupted change leaves in the other files belongs to no row, and the next row with
+// that id replaces it. An update of several files goes through the UndoFile.
+//
+// Owned by the table; the locking rules are those of TableSubfile.
+class TableFiles {
+ public:
+  bool IsEmpty() const { return m_files.empty(); }
+  bool IsOpen() const { return !IsEmpty() && Main().IsOpen(); }
+  TableSubfile& Main() const { return *m_files[0]; }
+
+  HRESULT Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
+                 int32_t offsetWidth);
+  // Opens table file 0 alone, whose header tells which others there are.
+  HRESULT OpenMain(const Path& rowFile, OpenMode mode);
+  // Makes these the fields of table files 1, 2, ...: refreshes those that are open, and opens the
+  // others like table file 0. After a failure, Close.
+  HRESULT OpenOutOfLine(std::span<const std::u16string> fields);
+  // Reads again what a failure has left unread. A lock that is held on brings no refresh, so this
+  // is due before each use; as a rule it costs nothing.
+  HRESULT Recover();
+  // Recover, and then takes back an update that was cut short. Due before each change.
+  HRESULT PrepareChange();
+  HRESULT WriteHeaders();
+  HRESULT Sync();
+  // Closes the files and forgets them.
+  void Close();
+  // Drops all rows, or after a failure none, and keeps `tableHeader`.
+  HRESULT Reset(std::span<const uint8_t> tableHeader);
+
+  // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
+  HRESULT FindRow(int32_t objectId) const;
+  HRESULT ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const;
+  HRESULT InsertRow(int32_t objectId, const RowRecords& records);
+  // Writes the records that differ. After a failure the row is as it was.
+  HRESULT ReplaceRow(int32_t objectId, const RowRecords& before, const RowRecords& after);
+  HRESULT DeleteRow(int32_t objectId);
+
+ private:
+  bool Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record);
+  void DeleteOutOfLine(int32_t objectId);
+  HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
+  HRESULT ApplyUndo();
+
+  std::vector<std::unique_ptr<TableSubfile>> m_files;
+  UndoFile m_undo;
+};
+
+// The result code of the write that `file` has just refused.
+HRESULT ReportWriteFailure(const TableSubfile& file);
+
+// "<folder>/<base name of the row file>.<field>.subfile".
+Path MakeSubfileName(const Path& rowFile, std::u16string_view field);
+
+// The names of the entries of the row file's folder that begin with its base name and a dot, the
+// row file itself first.
+std::vector<std::u16string> ListTableFiles(const Path& rowFile);
+bool IsLockFileName(std::u16string_view name);
+
+// Gives all files of a closed table the base name of `to`, or none of them.
+HRESULT MoveTableFiles(const Path& from, const Path& to);
+
+}  // namespace tabrinx

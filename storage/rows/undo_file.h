@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "system/files/file.h"
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+// The old records of a row that is being changed in several table files.
+struct RowUndo {
+  int32_t objectId = 0;  // 0 when there is no such row
+  // By the number of their table file. An empty one stands for no record.
+  std::map<uint32_t, std::vector<uint8_t>> records;
+};
+
+// Makes an update that spans table files take effect in one step: as long as this file holds a
+// RowUndo, those records count and not the ones in the table files. undo_file.cc has the layout.
+//
+// Owned by the TableFiles, and changed only under the write lock. Failures leave a FileError in
+// GetLastError().
+class UndoFile {
+ public:
+  UndoFile() = default;
+  explicit UndoFile(const Path& rowFile);
+
+  // Reads what another process may have left.
+  bool Load();
+  bool IsLoaded() const { return m_isLoaded; }
+  const RowUndo& Pending() const { return m_pending; }
+
+  // Nothing may be pending, and nothing is after a failure.
+  bool Save(RowUndo undo);
+  // From here on the table files count again.
+  bool Clear();
+  // Waits for the disk, if this object has written anything.
+  bool Sync();
+
+  const std::u16string& GetName() const { return m_file.GetName(); }
+  int32_t GetLastError() const { return m_file.GetErrorCode(); }
+
+ private:
+  bool OpenForWriting();
+
+  File m_file;
+  RowUndo m_pending;
+  bool m_isLoaded = true;
+  // False when it may hold the remains of a Save that was cut short.
+  bool m_isEmpty = false;
+};
+
+}  // namespace tabrinx

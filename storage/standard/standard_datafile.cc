@@ -1,0 +1,321 @@
+#include "storage/standard/standard_datafile.h"
+
+#include <cmath>
+#include <utility>
+
+#include "platform/guarded.h"
+#include "system/files/directory_cursor.h"
+#include "system/files/file.h"
+#include "system/objects/error_manager.h"
+
+namespace tabrinx {
+namespace {
+
+// Without a lock, a writer may be moving the header just as it is read.
+constexpr int kHeaderAttempts = 5;
+
+bool IsAccessFailure(HRESULT result) {
+  return result == kErrFileNotFound || result == E_ACCESSDENIED;
+}
+
+// Whether the range grew. NaN stands for no values in either.
+bool ExpandRange(const ValueRange& added, ValueRange* range) {
+  if (!(added.min <= added.max) || (range->min <= added.min && added.max <= range->max)) {
+    return false;
+  }
+  *range = {std::fmin(range->min, added.min), std::fmax(range->max, added.max)};
+  return true;
+}
+
+}  // namespace
+
+StandardDatafile::StandardDatafile(TableCatalog* catalog, std::u16string_view name,
+                                   std::u16string_view fileName)
+    : Datafile(catalog, name, fileName),
+      m_writer(&m_format, &m_files,
+               [this](const ShapeExtent& shape) { return ExpandExtent(shape); }) {}
+
+StandardDatafile::~StandardDatafile() { Close(); }
+
+// --- Opening and closing -------------------------------------------------------------------------
+
+HRESULT StandardDatafile::Open(OpenMode mode) {
+  const bool wasOpen = IsOpen();
+  if (wasOpen && m_mode >= mode) return Refresh();
+  const bool isFirstOpening = m_schema.fields == nullptr;
+  const HRESULT result = OpenFiles(mode);
+  if (SUCCEEDED(result)) return result;
+  if (wasOpen) OpenFiles(m_mode);
+  if (!IsAccessFailure(result)) return result;
+  return isFirstOpening ? E_FAIL : ReportError(result, m_name);
+}
+
+bool StandardDatafile::EnsureOpen() {
+  return SUCCEEDED(IsOpen() ? m_files.Recover() : Open(OpenMode::kReadOnly));
+}
+
+// Leaves the table closed after a failure.
+HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
+  CloseFiles();
+  const HRESULT result = Guarded([&] {
+    RETURN_IF_FAILED(m_files.OpenMain(m_path, mode));
+    return ReadState();
+  });
+  if (FAILED(result)) {
+    CloseFiles();
+    return result;
+  }
+  m_mode = mode;
+  return S_OK;
+}
+
+void StandardDatafile::CloseFiles() {
+  ++m_changeCount;
+  m_isWriting = false;
+  m_files.Close();
+  if (m_indexManager) m_indexManager->CloseIndexes();
+}
+
+HRESULT StandardDatafile::Close() {
+  const HRESULT flushed = Flush();
+  const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
+  const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
+  const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
+  CloseFiles();
+  return FirstFailure(flushed, FirstFailure(synced, indexes));
+}
+
+bool StandardDatafile::IsWritable() const {
+  const Path rowFile = FindFileIgnoringCase(m_path);
+  return rowFile.Exists() && !File::IsReadOnly(rowFile);
+}
+
+// --- The write protocol --------------------------------------------------------------------------
+
+HRESULT StandardDatafile::Refresh() {
+  if (!IsOpen()) return E_FAIL;
+  // Nobody else has written since this object began to.
+  return m_isWriting ? S_OK : ReadState();
+}
+
+HRESULT StandardDatafile::ReadState() {
+  HRESULT result = E_FAIL;
+  for (int attempts = kHeaderAttempts; attempts > 0 && FAILED(result); --attempts) {
+    if (!m_files.Main().Refresh()) return E_FAIL;
+    result = ReadHeader();
+  }
+  RETURN_IF_FAILED(result);
+  result = m_files.OpenOutOfLine(m_format.layout.OutOfLineFieldNames());
+  if (FAILED(result)) {
+    CloseFiles();  // They may no longer match the layout.
+    return result;
+  }
+  return m_indexManager ? m_indexManager->RefreshIndexes() : S_OK;
+}
+
+bool StandardDatafile::MayWrite() {
+  return m_isWriting ||
+         (IsOpenForWriting() && (m_isTemporary || m_catalog->HoldsLock(m_name, LockKind::kWrite)));
+}
+
+HRESULT StandardDatafile::WriteScope::Begin() {
+  if (!m_table.m_isWriting) RETURN_IF_FAILED(BeginWriting());
+  RETURN_IF_FAILED(m_table.m_files.PrepareChange());
+  return m_table.Indexes().RequireDefinitions();
+}
+
+HRESULT StandardDatafile::WriteScope::BeginWriting() {
+  if (!m_table.IsOpenForWriting()) return E_FAIL;
+  if (!m_table.MayWrite()) {
+    m_lock.emplace(m_table.m_catalog, m_table.m_name, LockKind::kWrite);
+    HRESULT result = m_lock->Acquire();
+    // The catalogue refreshes only the tables of its cache.
+    if (SUCCEEDED(result)) result = m_table.Refresh();
+    if (FAILED(result)) {
+      m_lock.reset();
+      return result;
+    }
+  }
+  m_table.m_isWriting = m_table.m_changedSinceOpen = true;
+  return S_OK;
+}
+
+HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
+  if (!m_table.IsOpenForWriting() && FAILED(m_table.Open(OpenMode::kReadWrite))) return E_FAIL;
+  return Begin();
+}
+
+HRESULT StandardDatafile::Flush() {
+  if (!IsOpen()) return S_OK;
+  const HRESULT header = Guarded([&] { return SaveHeaderIfDirty(); });
+  const HRESULT indexes =
+      Guarded([&] { return m_indexManager ? m_indexManager->FlushIndexes() : S_OK; });
+  const HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
+  m_isWriting = false;
+  RETURN_IF_FAILED(header);
+  RETURN_IF_FAILED(records);
+  return indexes;
+}
+
+// --- The header ----------------------------------------------------------------------------------
+
+TableDefinition StandardDatafile::Definition() const {
+  return {m_formatVersion, m_format.options, m_schema, m_extent};
+}
+
+HRESULT StandardDatafile::Adopt(const TableDefinition& definition, TableHeader header) {
+  RETURN_IF_FAILED(RowFormat::Make(definition.schema, definition.options, &m_format));
+  m_formatVersion = definition.formatVersion;
+  m_schema = definition.schema;
+  m_extent = definition.extent;
+  m_header = std::move(header);
+  m_fieldSetIsDirty = false;
+  return S_OK;
+}
+
+HRESULT StandardDatafile::ReadHeader() {
+  std::vector<uint8_t> stored;
+  if (!m_files.Main().ReadTableHeader(&stored)) return E_UNEXPECTED;
+  if (m_header.Matches(stored)) return S_OK;
+
+  TableHeader header;
+  TableDefinition definition;
+  RETURN_IF_FAILED(TableHeader::Decode(stored, &header, &definition));
+  if (!header.HasSameFields(m_header)) return Adopt(definition, std::move(header));
+
+  // Callers hold the field objects, so those stay for as long as they are true.
+  m_header = std::move(header);
+  m_extent = definition.extent;
+  if (!HasGeometry()) return S_OK;
+  if (const InterfacePtr<IGeographicCoordinateSystem2> geographic = m_schema.spatialReference) {
+    geographic->SetLongitudeRangeFromExtent(&m_extent.xy);
+  }
+  m_schema.GetGeometryDef().SetGridSizes(definition.schema.GetGeometryDef().GridSizes());
+  return S_OK;
+}
+
+HRESULT StandardDatafile::WriteHeader(const TableHeader& header) {
+  TableSubfile& rowFile = m_files.Main();
+  return rowFile.WriteTableHeader(header.Bytes()) ? S_OK : ReportWriteFailure(rowFile);
+}
+
+HRESULT StandardDatafile::SaveGridSizes() {
+  TableHeader header = m_header;
+  header.PutGridSizes(m_schema.GetGeometryDef().GridSizes());
+  RETURN_IF_FAILED(WriteHeader(header));
+  m_header = std::move(header);
+  return S_OK;
+}
+
+HRESULT StandardDatafile::SetFieldSetDirty() {
+  if (m_schema.fields == nullptr) return E_FAIL;
+  m_fieldSetIsDirty = true;
+  return S_OK;
+}
+
+HRESULT StandardDatafile::SaveHeaderIfDirty() {
+  if (!m_fieldSetIsDirty) return S_OK;
+  WriteScope scope(this);
+  if (const HRESULT result = scope.OpenAndBegin(); FAILED(result)) {
+    return ReportError(result, m_name);
+  }
+  if (!m_fieldSetIsDirty) return ReportError(kErrSchemaLockConflict, m_name);
+
+  TableDefinition definition = Definition();
+  RETURN_IF_FAILED(TableSchema::FromFields(m_schema.fields, &definition.schema));
+  const HRESULT result = StoreDefinition(definition);
+  if (result == kErrNotSupported || result == kErrSpatialReferenceInvalid) {
+    // No later attempt would fare better, so the fields become the stored ones again.
+    m_header = TableHeader();
+    RETURN_IF_FAILED(ReadHeader());
+    RETURN_IF_FAILED(Indexes().RefreshIndexes());
+  }
+  return result;
+}
+
+// Refuses a definition that could not be read back, or by which the rows would be misread.
+HRESULT StandardDatafile::StoreDefinition(const TableDefinition& definition) {
+  TableHeader header;
+  TableDefinition readBack;
+  RowFormat format;
+  RETURN_IF_FAILED(TableHeader::Normalize(definition, &header, &readBack));
+  RETURN_IF_FAILED(RowFormat::Make(readBack.schema, readBack.options, &format));
+  if (!format.layout.IsCompatible(m_format.layout)) return ReportError(kErrNotSupported, m_name);
+  if (m_files.Main().GetRowCount() > 0 && !format.shapes.CanRead(m_format.shapes)) {
+    return ReportError(kErrSpatialReferenceInvalid, m_name);
+  }
+
+  // The field objects stay, but shapes are stored on the very grid that readers will find.
+  readBack.schema.fields = definition.schema.fields;
+  const auto store = [&] {
+    RETURN_IF_FAILED(WriteHeader(header));
+    RETURN_IF_FAILED(Adopt(readBack, header));
+    if (HasGeometry()) m_schema.GetGeometryDef().putref_SpatialReference(m_schema.spatialReference);
+    return S_OK;
+  };
+  return header.HasSameGrid(m_header) ? store() : Indexes().ChangeGrid(store);
+}
+
+// --- Extent and spatial reference ----------------------------------------------------------------
+
+HRESULT StandardDatafile::WriteExtent(const ShapeExtent& extent) {
+  m_header.PutExtent(m_schema, extent);
+  if (const HRESULT result = WriteHeader(m_header); FAILED(result)) {
+    m_header.PutExtent(m_schema, m_extent);
+    return result;
+  }
+  m_extent = extent;
+  return S_OK;
+}
+
+HRESULT StandardDatafile::ExpandExtent(const ShapeExtent& shape) {
+  ShapeExtent extent = m_extent;
+  extent.xy.Union(shape.xy);
+  const bool zGrew = ExpandRange(shape.z, &extent.z);
+  const bool mGrew = ExpandRange(shape.m, &extent.m);
+  return zGrew || mGrew || extent.xy != m_extent.xy ? WriteExtent(extent) : S_OK;
+}
+
+// `change` answers false when the table lacks what it would change.
+template <class Change>
+HRESULT StandardDatafile::ChangeExtent(Change change) {
+  if (!HasGeometry()) return E_FAIL;
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  ShapeExtent extent = m_extent;
+  return HasGeometry() && change(extent) ? WriteExtent(extent) : S_FALSE;
+}
+
+HRESULT StandardDatafile::SetExtent(const WKSEnvelope& envelope) {
+  return ChangeExtent([&](ShapeExtent& extent) {
+    extent.xy = envelope;
+    return true;
+  });
+}
+
+HRESULT StandardDatafile::SetZRange(double minimum, double maximum) {
+  return ChangeExtent([&](ShapeExtent& extent) {
+    extent.z = {minimum, maximum};
+    return m_schema.hasZ;
+  });
+}
+
+HRESULT StandardDatafile::SetMRange(double minimum, double maximum) {
+  return ChangeExtent([&](ShapeExtent& extent) {
+    extent.m = {minimum, maximum};
+    return m_schema.hasM;
+  });
+}
+
+HRESULT StandardDatafile::SetSpatialReference(ISpatialReference* spatialReference) {
+  if (!HasGeometry()) return E_FAIL;
+  if (spatialReference == nullptr) return E_POINTER;
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  TableDefinition definition = Definition();
+  definition.schema.spatialReference = spatialReference;
+  RETURN_IF_FAILED(StoreDefinition(definition));
+  return m_catalog->RegisterSpatialReference(spatialReference);
+}
+
+}  // namespace tabrinx

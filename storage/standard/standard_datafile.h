@@ -1,0 +1,157 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "storage/datafile.h"
+#include "storage/indexes/indexed_table.h"
+#include "storage/rows/table_header.h"
+#include "storage/standard/row_writer.h"
+
+namespace tabrinx {
+
+// The read/write table. It keeps the write protocol (docs/durability.md) and leaves the rest to its
+// parts: TableFiles holds the records, TableHeader describes them, RowCursor reads rows, RowWriter
+// writes them and IndexManager finds them.
+//
+// Its members are implemented by subject:
+//   standard_datafile.cc   opening, locks, refreshing, the header and the extent
+//   table_maintenance.cc   creating, deleting, renaming, truncating and upgrading
+//   table_rows.cc          reading and writing rows
+//   table_indexes.cc       indexes and searches
+class StandardDatafile final : public Datafile, private IndexedTable {
+ public:
+  StandardDatafile(TableCatalog* catalog, std::u16string_view name, std::u16string_view fileName);
+  ~StandardDatafile() override;
+
+  DatafileFormat GetFileFormat() const override { return DatafileFormat::kStandard; }
+  // These four store the header at once. A spatial reference with another grid is refused while
+  // there are rows, whose coordinates it would change.
+  HRESULT SetSpatialReference(ISpatialReference* spatialReference) override;
+  HRESULT SetExtent(const WKSEnvelope& extent) override;
+  HRESULT SetZRange(double minimum, double maximum) override;
+  HRESULT SetMRange(double minimum, double maximum) override;
+
+  HRESULT Create(IFields* fields, std::u16string_view keyword) override;
+  HRESULT Open(OpenMode mode) override;
+  bool IsOpen() const override { return m_files.IsOpen(); }
+  bool IsWritable() const override;
+  HRESULT Refresh() override;
+  HRESULT Flush() override;
+  HRESULT SetFieldSetDirty() override;
+  // An alteration is dropped when rows would be misread by it, and with kErrSchemaLockConflict when
+  // another process has changed the fields first. After any other failure it stays pending.
+  HRESULT SaveHeaderIfDirty() override;
+  HRESULT Close() override;
+  HRESULT SetLoadOnlyMode(bool on, bool* fieldSetWasDirty = nullptr) override;
+
+  HRESULT Delete() override;
+  HRESULT Rename(std::u16string_view fileName) override;
+  HRESULT SetGuid(const GUID&) override { return E_FAIL; }
+  HRESULT Truncate() override;
+  HRESULT Upgrade(int32_t databaseVersion) override;
+
+  int32_t GetRowCount() override;
+  int32_t GetMinObjectID() override;
+  int32_t GetMaxObjectID() override;
+  bool IsRowDeleted(int32_t objectId) override;
+  HRESULT CreateContext(QueryContext& context, FieldMap fieldMap) override;
+  HRESULT NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) override;
+  HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) override;
+  // Of the row on which the cursor stands, without decoding its shape; S_FALSE when it has none.
+  HRESULT GetShapeEnvelope(QueryContext& context, WKSEnvelope* envelope);
+
+  HRESULT InsertRow(FieldValues& values, int32_t* objectId, InsertOptions options = {}) override;
+  HRESULT FlushInsertBuffer(InsertBuffer& buffer) override;
+  HRESULT UpdateRow(QueryContext& context, const FieldValues& values, FieldMap fieldMap) override;
+  HRESULT DeleteRow(QueryContext& context) override;
+  HRESULT UpdateAllRows(QueryContext& context, const FieldValues& values,
+                        FieldMap fieldMap) override;
+  HRESULT DeleteAllRows(QueryContext& context) override;
+
+  HRESULT LoadIndexes() override;
+  HRESULT CreateIndex(IIndex* index) override;
+  HRESULT DeleteIndex(IIndex* index) override;
+  int32_t GetSpatialIndexKind() override;
+  HRESULT GetMinimumValue(std::u16string_view fieldName, VARIANT* value) override;
+  HRESULT GetMaximumValue(std::u16string_view fieldName, VARIANT* value) override;
+  HRESULT SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) override;
+  HRESULT SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) override;
+  HRESULT SearchIndexRange(const VARIANT& from, const VARIANT& to, QueryContext& context) override;
+  HRESULT CombineObjectIdSets(IFIDSet* objectIds, QueryContext& context) override;
+
+ private:
+  // Surrounds every change. Where the caller does not hold the write lock, the scope takes it, and
+  // at its end flushes the table and gives it back.
+  class WriteScope {
+   public:
+    explicit WriteScope(StandardDatafile* table) : m_table(*table) { ++table->m_changeCount; }
+    ~WriteScope() {
+      if (m_lock) m_table.Flush();
+    }
+    // For changes of rows: E_FAIL unless the table is open for writing.
+    HRESULT Begin();
+    // For all other changes.
+    HRESULT OpenAndBegin();
+
+   private:
+    HRESULT BeginWriting();
+
+    StandardDatafile& m_table;
+    std::optional<TableLockHolder> m_lock;
+  };
+
+  // IndexedTable
+  IFields* TableFields() override { return m_schema.fields; }
+  ISpatialReference* TableSpatialReference() override { return m_schema.spatialReference; }
+  WKSEnvelope TableExtent() override { return m_extent.xy; }
+  int32_t CatalogVersion() override { return m_catalog->GetVersion(); }
+  bool MayWrite() override;
+  HRESULT SaveGridSizes() override;
+  HRESULT ScanRowKeys(std::span<const int32_t> fields, const RowKeysVisitor& visit) override;
+  HRESULT FindObjectId(int32_t from, int32_t* objectId) override;
+  HRESULT TrimToLastObjectId(int32_t* objectId) override;
+
+  bool IsOpenForWriting() const { return IsOpen() && m_files.Main().GetMode() == eReadWrite; }
+  bool EnsureOpen();
+  HRESULT OpenFiles(OpenMode mode);
+  void CloseFiles();
+  HRESULT ReadState();
+
+  TableDefinition Definition() const;
+  HRESULT Adopt(const TableDefinition& definition, TableHeader header);
+  HRESULT ReadHeader();
+  HRESULT WriteHeader(const TableHeader& header);
+  HRESULT StoreDefinition(const TableDefinition& definition);
+  HRESULT WriteExtent(const ShapeExtent& extent);
+  HRESULT ExpandExtent(const ShapeExtent& shape);
+  template <class Change>
+  HRESULT ChangeExtent(Change change);
+
+  HRESULT CreateFiles(int32_t offsetWidth, bool isCompanion);
+  HRESULT CreateIndexOnField(int32_t field, bool isUnique);
+
+  template <class Action>
+  HRESULT ForEachRow(QueryContext& context, Action action);
+
+  // Made on first use; the table must be open.
+  IndexManager& Indexes();
+  void ForgetIndexes();
+
+  TableFiles m_files;
+  // As it stands in the row file.
+  TableHeader m_header;
+  int32_t m_formatVersion = 0;
+  RowFormat m_format;
+  RowWriter m_writer;
+  std::unique_ptr<IndexManager> m_indexManager;
+
+  // From the first change under a write lock until Flush.
+  bool m_isWriting = false;
+  bool m_changedSinceOpen = false;
+  bool m_fieldSetIsDirty = false;
+  // Holds the files of a temporary table.
+  Path m_privateFolder;
+};
+
+}  // namespace tabrinx

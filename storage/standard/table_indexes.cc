@@ -1,0 +1,129 @@
+// StandardDatafile: its indexes, the searches through them, and what they need of the rows.
+
+#include "schema/fid_set.h"
+#include "storage/standard/standard_datafile.h"
+
+namespace tabrinx {
+namespace {
+
+// Takes `found` over. Null means that nothing is known about the candidates.
+HRESULT NarrowCandidates(InterfacePtr<IFIDSet> found, QueryContext& context) {
+  if (found == nullptr) return S_OK;
+  if (context.m_indexResultSet != nullptr) {
+    InterfacePtr<IFIDSet> both;
+    RETURN_IF_FAILED(FIDSet::From(found)->Intersect(context.m_indexResultSet, &both));
+    found = both;
+  }
+  context.m_indexResultSet = found;
+  return found->Reset();
+}
+
+}  // namespace
+
+IndexManager& StandardDatafile::Indexes() {
+  if (!m_indexManager) {
+    m_indexManager = std::make_unique<IndexManager>(static_cast<IndexedTable*>(this), m_path);
+  }
+  return *m_indexManager;
+}
+
+void StandardDatafile::ForgetIndexes() {
+  m_indexManager.reset();
+  m_indexes = nullptr;
+  m_loadOnlyMode = false;
+}
+
+HRESULT StandardDatafile::LoadIndexes() {
+  if (!EnsureOpen()) return E_FAIL;
+  RETURN_IF_FAILED(Indexes().RequireDefinitions());
+  return Indexes().GetIndexSet(&m_indexes);
+}
+
+HRESULT StandardDatafile::CreateIndex(IIndex* index) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  return Indexes().CreateIndex(index);
+}
+
+HRESULT StandardDatafile::DeleteIndex(IIndex* index) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  return Indexes().DeleteIndex(index);
+}
+
+HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
+  if (fieldSetWasDirty != nullptr) *fieldSetWasDirty = m_fieldSetIsDirty;
+  if (on == m_loadOnlyMode) return S_OK;
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  const HRESULT result = Indexes().SetLoadOnlyMode(on);
+  if (on && FAILED(result)) Indexes().SetLoadOnlyMode(false);
+  m_loadOnlyMode = on && SUCCEEDED(result);
+  RETURN_IF_FAILED(result);
+  return SaveHeaderIfDirty();
+}
+
+int32_t StandardDatafile::GetSpatialIndexKind() {
+  return EnsureOpen() ? Indexes().GetSpatialIndexKind() : -1;
+}
+
+HRESULT StandardDatafile::GetMinimumValue(std::u16string_view fieldName, VARIANT* value) {
+  return EnsureOpen() ? Indexes().GetMinimumValue(fieldName, value) : E_FAIL;
+}
+
+HRESULT StandardDatafile::GetMaximumValue(std::u16string_view fieldName, VARIANT* value) {
+  return EnsureOpen() ? Indexes().GetMaximumValue(fieldName, value) : E_FAIL;
+}
+
+HRESULT StandardDatafile::SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) {
+  if (!EnsureOpen()) return E_FAIL;
+  InterfacePtr<IFIDSet> found;
+  RETURN_IF_FAILED(Indexes().SearchAttributeIndexes(where, &found));
+  return NarrowCandidates(std::move(found), context);
+}
+
+HRESULT StandardDatafile::SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) {
+  if (!EnsureOpen()) return E_FAIL;
+  InterfacePtr<IFIDSet> found;
+  RETURN_IF_FAILED(Indexes().SearchSpatialIndex(envelope, &found));
+  return NarrowCandidates(std::move(found), context);
+}
+
+HRESULT StandardDatafile::SearchIndexRange(const VARIANT&, const VARIANT&, QueryContext&) {
+  return EnsureOpen() ? Indexes().SearchIndexRange() : E_FAIL;
+}
+
+HRESULT StandardDatafile::CombineObjectIdSets(IFIDSet* objectIds, QueryContext& context) {
+  if (objectIds == nullptr) return E_POINTER;
+  return NarrowCandidates(CloneObject(objectIds), context);
+}
+
+HRESULT StandardDatafile::ScanRowKeys(std::span<const int32_t> fields,
+                                      const RowKeysVisitor& visit) {
+  RowPortion portion(m_format.layout);
+  for (const int32_t field : fields) portion.Add(m_format.layout, field);
+  StoredRow row;
+  RowKeyReader keys;
+  for (int32_t objectId = 0;;) {
+    if (!m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
+    if (objectId == 0) return S_OK;
+    if (m_files.ReadRow(objectId, portion, &row) != S_OK) return E_FAIL;
+    RETURN_IF_FAILED(m_format.layout.Parse(&row, portion.FieldCount()));
+    RETURN_IF_FAILED(keys.Read(m_format, row, fields));
+    RETURN_IF_FAILED(visit(objectId, keys.Keys()));
+  }
+}
+
+HRESULT StandardDatafile::FindObjectId(int32_t from, int32_t* objectId) {
+  if (!m_files.Main().FindNextObjectID(from - 1, objectId)) return E_FAIL;
+  return *objectId != 0 ? S_OK : S_FALSE;
+}
+
+HRESULT StandardDatafile::TrimToLastObjectId(int32_t* objectId) {
+  TableSubfile& rowFile = m_files.Main();
+  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/true);
+  if (rowFile.IsReserved(highest)) return StoreResult(objectId, highest);
+  return rowFile.GetOffsetIndex().FindLastObjectID(highest, objectId) ? S_OK : E_FAIL;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,113 @@
+// StandardDatafile: reading and writing rows.
+
+#include "storage/query/row_cursor.h"
+#include "storage/standard/standard_datafile.h"
+
+namespace tabrinx {
+
+int32_t StandardDatafile::GetRowCount() { return EnsureOpen() ? m_files.Main().GetRowCount() : 0; }
+
+int32_t StandardDatafile::GetMinObjectID() {
+  return EnsureOpen() ? m_files.Main().GetMinObjectID() : -1;
+}
+
+int32_t StandardDatafile::GetMaxObjectID() {
+  return EnsureOpen() ? m_files.Main().GetMaxObjectID() : 0;
+}
+
+bool StandardDatafile::IsRowDeleted(int32_t objectId) {
+  return !EnsureOpen() || m_files.Main().IsRecordDeleted(objectId);
+}
+
+HRESULT StandardDatafile::CreateContext(QueryContext& context, FieldMap fieldMap) {
+  if (!IsOpen()) return E_FAIL;
+  RETURN_IF_FAILED(m_files.Recover());
+  return StandardContext::Create(m_format, context, fieldMap);
+}
+
+HRESULT StandardDatafile::NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
+  RowCursor cursor(m_format, m_files, context);
+  RETURN_IF_FAILED(cursor.Check());
+  if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
+  if (const HRESULT result = cursor.MoveToNextRow(); result != S_OK) return result;
+  RETURN_IF_FAILED(cursor.GetValues(values, fieldMap));
+  RETURN_IF_FAILED(cursor.ProjectShape(values, fieldMap));
+  return cursor.EvaluateSelectExpressions(values);
+}
+
+HRESULT StandardDatafile::FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
+  RowCursor cursor(m_format, m_files, context);
+  RETURN_IF_FAILED(cursor.Check());
+  if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
+  const HRESULT result = cursor.ReadCurrentRow();
+  if (result != S_OK) return FAILED(result) ? result : S_FALSE;
+  return cursor.GetValues(values, fieldMap);
+}
+
+HRESULT StandardDatafile::GetShapeEnvelope(QueryContext& context, WKSEnvelope* envelope) {
+  const RowCursor cursor(m_format, m_files, context);
+  RETURN_IF_FAILED(cursor.Check());
+  return cursor.GetShapeEnvelope(envelope);
+}
+
+HRESULT StandardDatafile::InsertRow(FieldValues& values, int32_t* objectId, InsertOptions options) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.Begin());
+  return m_writer.InsertRow(Indexes(), values, objectId, options);
+}
+
+HRESULT StandardDatafile::FlushInsertBuffer(InsertBuffer& buffer) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.Begin());
+  return m_writer.FlushInsertBuffer(Indexes(), buffer);
+}
+
+HRESULT StandardDatafile::UpdateRow(QueryContext& context, const FieldValues& values,
+                                    FieldMap fieldMap) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.Begin());
+  // The field map was made with the cursor, and is as much out of date as that.
+  if (context.m_formatContext) RETURN_IF_FAILED(RowCursor(m_format, m_files, context).Check());
+  return m_writer.UpdateRow(Indexes(), context.GetObjectId(), values, fieldMap);
+}
+
+HRESULT StandardDatafile::DeleteRow(QueryContext& context) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.Begin());
+  return m_writer.DeleteRow(Indexes(), context.GetObjectId());
+}
+
+// Goes on after a row that cannot be read or changed, and returns the first failure at the end.
+template <class Action>
+HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
+  RowCursor cursor(m_format, m_files, context);
+  RETURN_IF_FAILED(cursor.Check());
+  HRESULT firstFailure = S_OK;
+  for (;;) {
+    const int32_t previous = context.GetObjectId();
+    HRESULT result = cursor.MoveToNextRow();
+    if (result == kEndOfRows) return firstFailure;
+    const bool isStuck = FAILED(result) && context.GetObjectId() == previous;
+    if (result == S_OK) result = action(context.GetObjectId());
+    if (FAILED(result) && SUCCEEDED(firstFailure)) firstFailure = result;
+    if (isStuck) return firstFailure;
+  }
+}
+
+HRESULT StandardDatafile::UpdateAllRows(QueryContext& context, const FieldValues& values,
+                                        FieldMap fieldMap) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.Begin());
+  return ForEachRow(context, [&](int32_t objectId) {
+    return m_writer.UpdateRow(Indexes(), objectId, values, fieldMap);
+  });
+}
+
+HRESULT StandardDatafile::DeleteAllRows(QueryContext& context) {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  return ForEachRow(context,
+                    [&](int32_t objectId) { return m_writer.DeleteRow(Indexes(), objectId); });
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,364 @@
+#include "system/files/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <limits>
+#include <random>
+#include <utility>
+
+#include "platform/unicode.h"
+#include "system/files/directory_cursor.h"
+#include "system/files/paths.h"
+#include "system/text/text_format.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr size_t kCopyBufferSize = 256 * 1024;
+
+int32_t FileErrorOf(int error) {
+  switch (error) {
+    case 0:
+      return kFileOk;
+    case ENOENT:
+      return kFileNotFound;
+    case ENOTDIR:
+    case ENAMETOOLONG:
+      return kFilePathNotFound;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR:
+    case ELOOP:
+    case ENOLCK:
+      return kFileAccessDenied;
+    case EBADF:
+      return kFileNotOpen;
+    case EBUSY:
+      return kFileSharingViolation;
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:
+      return kFileDiskFull;
+    case EEXIST:
+      return kFileExists;
+    default:
+      return kFileOtherError;
+  }
+}
+
+int32_t WriteErrorOf(int error) {
+  return FileErrorOf(error) == kFileDiskFull ? kFileDiskFull : kFileWriteFailed;
+}
+
+// The static operations keep their error in errno.
+bool Succeeds(int error) {
+  errno = error;
+  return error == 0;
+}
+
+// Repeats `transfer(done)` until `size` bytes have moved or it moves none. False when it fails.
+template <class Transfer>
+bool TransferAll(size_t size, size_t* done, Transfer transfer) {
+  while (*done < size) {
+    const ssize_t count = transfer(*done);
+    if (count == 0) break;
+    if (count < 0 && errno != EINTR) return false;
+    if (count > 0) *done += static_cast<size_t>(count);
+  }
+  return true;
+}
+
+Path TempFolder() {
+  const char* variable = std::getenv("TMPDIR");
+  return Path(variable != nullptr && *variable != '\0' ? FromNativeFileName(variable) : u"/tmp");
+}
+
+std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
+                            std::u16string_view extension) {
+  return (TempFolder() / FormatText(u"%s%d.%s", prefix, counter, extension)).Text();
+}
+
+bool CopyContents(File& source, File& target) {
+  std::vector<uint8_t> buffer(kCopyBufferSize);
+  for (size_t count = buffer.size(); count == buffer.size();) {
+    if (!source.Read(buffer.data(), buffer.size(), &count)) return false;
+    if (!target.Write(buffer.data(), count)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+File::File(std::u16string_view name) : m_name(name), m_nativeName(NativeFileName(name)) {}
+
+File::File(File&& other) noexcept { *this = std::move(other); }
+
+File& File::operator=(File&& other) noexcept {
+  if (this == &other) return *this;
+  Close();
+  m_name = std::move(other.m_name);
+  m_nativeName = std::move(other.m_nativeName);
+  m_handle = std::exchange(other.m_handle, {});
+  m_error = other.m_error;
+  m_deleteOnClose = other.m_deleteOnClose;
+  return *this;
+}
+
+File::~File() { Close(); }
+
+bool File::Report(int32_t error) {
+  m_error = error;
+  return error == kFileOk;
+}
+
+bool File::Open(FileAccess access, FileShare share, FileDisposition disposition,
+                bool deleteOnClose) {
+  Close();
+  m_deleteOnClose = deleteOnClose;
+  errno = OpenSharedFile(m_nativeName, access, share, disposition, &m_handle);
+  return Report(MapLastError());
+}
+
+bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view extension,
+                           bool deleteOnClose) {
+  for (int32_t counter = 0; counter < std::numeric_limits<int32_t>::max(); ++counter) {
+    *this = File(TempFileName(prefix, counter, extension));
+    Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kCreatePrivate, deleteOnClose);
+    if (m_error != kFileExists) break;
+  }
+  return IsOpen();
+}
+
+void File::Close() {
+  if (!IsOpen()) return;
+  const int pendingError = errno;
+  if (m_deleteOnClose) {
+    CloseAndDeleteSharedFile(m_handle, m_nativeName);
+  } else {
+    CloseSharedFile(m_handle);
+  }
+  m_handle = {};
+  errno = pendingError;
+}
+
+bool File::Read(void* buffer, size_t size, size_t* bytesRead) {
+  *bytesRead = 0;
+  if (!IsOpen()) return Report(kFileNotOpen);
+  const bool ok = TransferAll(size, bytesRead, [&](size_t done) {
+    return read(m_handle.descriptor, static_cast<char*>(buffer) + done, size - done);
+  });
+  return Report(ok ? kFileOk : kFileReadFailed);
+}
+
+bool File::ReadAt(int64_t offset, void* buffer, size_t size, size_t* bytesRead) {
+  size_t count = 0;
+  if (bytesRead != nullptr) *bytesRead = 0;
+  if (!IsOpen()) return Report(kFileNotOpen);
+  const bool ok = TransferAll(size, &count, [&](size_t done) {
+    return pread(m_handle.descriptor, static_cast<char*>(buffer) + done, size - done,
+                 offset + done);
+  });
+  if (bytesRead != nullptr) *bytesRead = count;
+  return Report(ok && (bytesRead != nullptr || count == size) ? kFileOk : kFileReadFailed);
+}
+
+bool File::ReadAll(std::vector<uint8_t>* bytes) {
+  int64_t size = 0;
+  if (!IsOpen()) return Report(kFileNotOpen);
+  if (!GetSize(&size)) return false;
+  bytes->resize(size);
+  return ReadAt(0, bytes->data(), bytes->size());
+}
+
+bool File::Write(const void* buffer, size_t size, size_t* bytesWritten) {
+  size_t count = 0;
+  if (bytesWritten != nullptr) *bytesWritten = 0;
+  if (!IsOpen()) return Report(kFileNotOpen);
+  TransferAll(size, &count, [&](size_t done) {
+    return write(m_handle.descriptor, static_cast<const char*>(buffer) + done, size - done);
+  });
+  if (bytesWritten != nullptr) *bytesWritten = count;
+  return Report(count == size ? kFileOk : WriteErrorOf(errno));
+}
+
+bool File::WriteAt(int64_t offset, const void* buffer, size_t size) {
+  size_t count = 0;
+  if (!IsOpen()) return Report(kFileNotOpen);
+  TransferAll(size, &count, [&](size_t done) {
+    return pwrite(m_handle.descriptor, static_cast<const char*>(buffer) + done, size - done,
+                  offset + done);
+  });
+  return Report(count == size ? kFileOk : WriteErrorOf(errno));
+}
+
+bool File::Seek(int64_t offset, SeekOrigin origin) {
+  if (!IsOpen()) return Report(kFileNotOpen);
+  const int whence = origin == SeekOrigin::kBegin     ? SEEK_SET
+                     : origin == SeekOrigin::kCurrent ? SEEK_CUR
+                                                      : SEEK_END;
+  return Report(lseek(m_handle.descriptor, offset, whence) >= 0 ? kFileOk : kFileSeekError);
+}
+
+bool File::GetPosition(int64_t* position) {
+  if (!IsOpen()) return Report(kFileNotOpen);
+  const off_t current = lseek(m_handle.descriptor, 0, SEEK_CUR);
+  *position = current >= 0 ? current : 0;
+  return Report(current >= 0 ? kFileOk : kFileSeekError);
+}
+
+bool File::GetSize(int64_t* size) {
+  *size = 0;
+  if (!IsOpen()) {
+    File reader(m_name);
+    const bool ok =
+        reader.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting) &&
+        reader.GetSize(size);
+    return Report(ok ? kFileOk : Exists() ? kFileAccessDenied : kFileNotFound);
+  }
+  struct statx status;
+  if (statx(m_handle.descriptor, "", AT_EMPTY_PATH, STATX_SIZE, &status) != 0) {
+    return Report(kFileAccessDenied);
+  }
+  *size = static_cast<int64_t>(status.stx_size);
+  return Report(kFileOk);
+}
+
+bool File::SetLength(int64_t length) {
+  if (!Seek(length)) return false;
+  const bool ok = TEMP_FAILURE_RETRY(ftruncate(m_handle.descriptor, length)) == 0;
+  return Report(ok ? kFileOk : WriteErrorOf(errno));
+}
+
+bool File::Reserve(int64_t offset, int64_t length) {
+  if (!IsOpen()) return Report(kFileNotOpen);
+  int error = EINTR;
+  while (error == EINTR) error = posix_fallocate(m_handle.descriptor, offset, length);
+  return Report(error == 0 ? kFileOk : WriteErrorOf(error));
+}
+
+bool File::Flush() {
+  if (!IsOpen()) return Report(kFileNotOpen);
+  const bool ok = TEMP_FAILURE_RETRY(fdatasync(m_handle.descriptor)) == 0;
+  return Report(ok ? kFileOk : WriteErrorOf(errno));
+}
+
+bool File::IsCurrent(int64_t* size) const {
+  return IsOpen() && IsNameOfFile(m_nativeName, m_handle, size);
+}
+
+bool File::IsOpenElsewhere() const { return IsOpen() && HasOtherOpeners(m_handle); }
+
+bool File::DeleteWhileOpen() {
+  return Report(IsOpen() ? FileErrorOf(DeleteOpenSharedFile(m_handle, m_nativeName))
+                         : kFileNotOpen);
+}
+
+bool File::Exists(std::u16string_view name) {
+  struct stat status;
+  return lstat(NativeFileName(name).c_str(), &status) == 0;
+}
+
+bool File::IsReadOnly(std::u16string_view name) {
+  struct statx status;
+  return statx(AT_FDCWD, NativeFileName(name).c_str(), 0, STATX_MODE, &status) == 0 &&
+         (status.stx_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
+  File file;
+  file.m_handle.descriptor = TEMP_FAILURE_RETRY(
+      open(NativeFileName(name).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
+}
+
+bool File::Delete(std::u16string_view name) {
+  return Succeeds(DeleteSharedFile(NativeFileName(name)));
+}
+
+bool File::Move(std::u16string_view from, std::u16string_view to) {
+  const int error = MoveSharedFile(NativeFileName(from), NativeFileName(to));
+  if (error == EXDEV) return Copy(from, to, /*failIfExists=*/true) && Delete(from);
+  return Succeeds(error);
+}
+
+bool File::Replace(std::u16string_view from, std::u16string_view to) {
+  return Succeeds(ReplaceSharedFile(NativeFileName(from), NativeFileName(to)));
+}
+
+bool File::Copy(std::u16string_view from, std::u16string_view to, bool failIfExists) {
+  File source(from);
+  File target(to);
+  const auto creation = failIfExists ? FileDisposition::kCreateNew : FileDisposition::kCreateAlways;
+  if (!source.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting) ||
+      !target.Open(FileAccess::kWrite, FileShare::kNone, creation)) {
+    return false;
+  }
+  const bool copied = CopyContents(source, target);
+  target.m_deleteOnClose = !copied;
+  return copied;
+}
+
+bool File::CreateDirectoryTree(std::u16string_view path) {
+  const Path folder(path);
+  if (folder.IsDirectory()) return true;
+  // To the system a backslash is a letter like any other.
+  const size_t separator = folder.Text().rfind(u'/');
+  if (separator == std::u16string::npos) return false;
+  if (separator > 0 && !CreateDirectoryTree(folder.Text().substr(0, separator))) return false;
+  if (mkdir(NativeFileName(folder).c_str(), 0777) == 0) return true;
+  // Another creator may have been faster.
+  const int error = errno;
+  return folder.IsDirectory() || Succeeds(error);
+}
+
+bool File::RemoveDirectoryTree(std::u16string_view path) {
+  // With a separator at its end, the name of a link would stand for the folder that it leads to.
+  while (path.size() > 1 && path.ends_with(u'/')) path.remove_suffix(1);
+  const std::string name = NativeFileName(path);
+  struct stat status;
+  if (lstat(name.c_str(), &status) != 0) return false;
+  if (S_ISLNK(status.st_mode)) return Delete(path);
+
+  for (DirectoryCursor cursor(path); cursor.Next();) {
+    if (cursor.IsDots()) continue;
+    if (cursor.IsDirectory()) {
+      RemoveDirectoryTree(cursor.GetFullPath());
+    } else {
+      Delete(cursor.GetFullPath());
+    }
+  }
+  return rmdir(name.c_str()) == 0;
+}
+
+int32_t File::MapLastError() { return FileErrorOf(errno); }
+
+std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view extension) {
+  for (int32_t counter = 0; counter < std::numeric_limits<int32_t>::max(); ++counter) {
+    std::u16string name = TempFileName(prefix, counter, extension);
+    if (!File::Exists(name)) return name;
+  }
+  return {};
+}
+
+std::u16string CreatePrivateDirectory() {
+  std::string name = NativeFileName(TempFolder() / u"tabrinx-XXXXXX");
+  return mkdtemp(name.data()) != nullptr ? FromNativeFileName(name) : u"";
+}
+
+std::u16string MakeUniqueFileName(std::u16string_view directory, std::u16string_view prefix,
+                                  std::u16string_view extension) {
+  std::random_device source;
+  std::uniform_int_distribution<int32_t> draw(0, 0x7FFF);
+  for (;;) {
+    const int32_t number = draw(source) * draw(source);
+    const Path path(Path(directory), FormatText(u"%s%d", prefix, number), extension);
+    if (!File::Exists(path)) return path.Text();
+  }
+}
+
+}  // namespace tabrinx

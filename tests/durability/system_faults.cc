@@ -1,0 +1,173 @@
+#undef _FORTIFY_SOURCE  // It would define some of the functions below itself.
+
+#include "tests/durability/system_faults.h"
+
+#include <dirent.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+// The C library's function of this name.
+#define REAL(name)                                     \
+  ([] {                                                \
+    static void* const real = dlsym(RTLD_NEXT, #name); \
+    return reinterpret_cast<decltype(&::name)>(real);  \
+  }())
+
+namespace tabrinx {
+namespace {
+
+constexpr off_t kPageSize = 4096;
+
+enum Effect { kReads = 0, kChanges = 1, kNeedsSpace = 2, kOpens = 4 };
+
+Fault g_fault = Fault::kNone;
+int64_t g_firstStruck = 0;
+int64_t g_counted = 0;
+std::function<void()> g_intruder;
+// An intruder on this thread would wait for ever for the short lock on a file.
+bool g_holdsGate = false;
+bool g_syncFailed = false;
+
+bool Strikes(int effects) {
+  const auto fromThenOn = [&](Effect effect) {
+    return (effects & effect) != 0 && ++g_counted >= g_firstStruck;
+  };
+  switch (g_fault) {
+    case Fault::kNone:
+      break;
+    case Fault::kOneError:
+      return ++g_counted == g_firstStruck;
+    case Fault::kDeath:
+    case Fault::kBrokenDisk:
+      return fromThenOn(kChanges);
+    case Fault::kFullDisk:
+      return fromThenOn(kNeedsSpace);
+    case Fault::kNoDescriptors:
+      return fromThenOn(kOpens);
+    case Fault::kIntruder:
+      if (!g_holdsGate && ++g_counted == g_firstStruck) g_intruder();
+      break;
+  }
+  return false;
+}
+
+int Fail() {
+  if (g_fault == Fault::kDeath) _exit(kDeathStatus);
+  errno = g_fault == Fault::kFullDisk ? ENOSPC : g_fault == Fault::kNoDescriptors ? EMFILE : EIO;
+  return -1;
+}
+
+int EffectsOfWriting(int descriptor, off_t end) {
+  struct stat status;
+  if (g_fault != Fault::kFullDisk || fstat(descriptor, &status) != 0) return kChanges;
+  return kChanges | ((end - 1) / kPageSize * kPageSize >= status.st_size ? kNeedsSpace : 0);
+}
+
+}  // namespace
+
+void InjectFault(Fault fault, int64_t call, std::function<void()> intruder) {
+  g_intruder = std::move(intruder);
+  g_fault = fault;
+  g_firstStruck = call;
+  g_counted = 0;
+}
+
+int64_t CountedCalls() { return g_counted; }
+
+bool TakeFailedSync() { return std::exchange(g_syncFailed, false); }
+
+extern "C" {
+
+int open(const char* name, int flags, ...) {
+  va_list arguments;
+  va_start(arguments, flags);
+  const bool creates = (flags & O_CREAT) != 0;
+  const mode_t mode = creates ? va_arg(arguments, mode_t) : 0;
+  va_end(arguments);
+  const int effects = creates && access(name, F_OK) != 0 ? kChanges | kNeedsSpace : kReads;
+  return Strikes(kOpens | effects) ? Fail() : REAL(open)(name, flags, mode);
+}
+
+ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
+  if (!Strikes(EffectsOfWriting(descriptor, offset + size))) {
+    return REAL(pwrite)(descriptor, bytes, size, offset);
+  }
+  const size_t restOfPage = kPageSize - offset % kPageSize;
+  if (restOfPage < size) REAL(pwrite)(descriptor, bytes, restOfPage, offset);
+  return Fail();
+}
+
+int posix_fallocate(int descriptor, off_t offset, off_t length) {
+  if (!Strikes(EffectsOfWriting(descriptor, offset + length))) {
+    return REAL(posix_fallocate)(descriptor, offset, length);
+  }
+  Fail();
+  return errno;
+}
+
+// No power is cut here, so nothing is gained by waiting for the disk.
+int fdatasync(int) {
+  if (!Strikes(kReads)) return 0;
+  g_syncFailed = true;
+  return Fail();
+}
+
+int flock(int descriptor, int operation) noexcept {
+  g_holdsGate = operation != LOCK_UN;
+  return REAL(flock)(descriptor, operation);
+}
+
+DIR* opendir(const char* name) {
+  if (!Strikes(kOpens)) return REAL(opendir)(name);
+  Fail();
+  return nullptr;
+}
+
+int ftruncate(int descriptor, off_t length) noexcept {
+  return Strikes(kChanges) ? Fail() : REAL(ftruncate)(descriptor, length);
+}
+
+int rename(const char* from, const char* to) noexcept {
+  return Strikes(kChanges) ? Fail() : REAL(rename)(from, to);
+}
+
+int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
+              unsigned flags) noexcept {
+  return Strikes(kChanges | kNeedsSpace) ? Fail()
+                                         : REAL(renameat2)(fromFolder, from, toFolder, to, flags);
+}
+
+int unlink(const char* name) noexcept { return Strikes(kChanges) ? Fail() : REAL(unlink)(name); }
+
+ssize_t pread(int descriptor, void* bytes, size_t size, off_t offset) {
+  return Strikes(kReads) ? Fail() : REAL(pread)(descriptor, bytes, size, offset);
+}
+
+int statx(int folder, const char* name, int flags, unsigned mask, struct statx* status) noexcept {
+  return Strikes(kReads) ? Fail() : REAL(statx)(folder, name, flags, mask, status);
+}
+
+int stat(const char* name, struct stat* status) noexcept {
+  return Strikes(kReads) ? Fail() : REAL(stat)(name, status);
+}
+
+int lstat(const char* name, struct stat* status) noexcept {
+  return Strikes(kReads) ? Fail() : REAL(lstat)(name, status);
+}
+
+int madvise(void* address, size_t length, int advice) noexcept {
+  return Strikes(kReads) ? Fail() : REAL(madvise)(address, length, advice);
+}
+
+}  // extern "C"
+
+}  // namespace tabrinx

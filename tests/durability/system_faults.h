@@ -1,0 +1,32 @@
+// Makes the system calls of this program fail on request. Linking system_faults.cc puts its
+// functions in the place of the C library's. One thread only.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+namespace tabrinx {
+
+// Each kind counts only the calls that it can strike. A write that is struck, and crosses a page
+// boundary, gets as far as that boundary: the kernel copies page by page.
+enum class Fault {
+  kNone,
+  kDeath,          // the process ends at the n-th call that changes a file or the folder
+  kOneError,       // the n-th call of any kind, reading too, gives EIO
+  kBrokenDisk,     // every changing call from the n-th on gives EIO
+  kFullDisk,       // every call from the n-th on that needs new space gives ENOSPC
+  kNoDescriptors,  // every opening from the n-th on gives EMFILE
+  kIntruder,       // before the n-th call of any kind, somebody else gets to run
+};
+
+// The exit status of a process that met Fault::kDeath.
+inline constexpr int kDeathStatus = 77;
+
+// `call` counts from 1. Fault::kNone ends the trouble.
+void InjectFault(Fault fault, int64_t call = 0, std::function<void()> intruder = {});
+// How many calls the present fault has counted.
+int64_t CountedCalls();
+// Whether a wait for the disk has been made to fail since this was last asked.
+bool TakeFailedSync();
+
+}  // namespace tabrinx

@@ -1,0 +1,460 @@
+#include "storage/records/table_subfile.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+
+#include "platform/little_endian.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Rows = std::map<int32_t, Bytes>;
+using ::testing::ElementsAre;
+
+constexpr const char* kData = "a1.kvttable";
+constexpr const char* kOffsets = "a1.kvttablx";
+constexpr const char* kFreeList = "a1.freelist";
+constexpr size_t kBlockSize = 5 * 1024;
+
+Bytes Filled(size_t size, int value) { return Bytes(size, static_cast<uint8_t>(value)); }
+
+std::vector<int32_t> Words(const Bytes& bytes, size_t offset, size_t count) {
+  std::vector<int32_t> words;
+  for (size_t i = 0; i < count; ++i) {
+    words.push_back(LoadLittleEndian<int32_t>(&bytes.at(offset + 4 * i + 3) - 3));
+  }
+  return words;
+}
+
+// Leaves out what cannot be read.
+Rows ReadRows(TableSubfile& table) {
+  Rows rows;
+  std::span<const uint8_t> data;
+  for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) {
+    if (table.ViewRecord(id, &data)) rows[id].assign(data.begin(), data.end());
+  }
+  return rows;
+}
+
+class TableSubfileTest : public ::testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(m_table.Create(eReadWrite)); }
+
+  Bytes Load(const char* name) const {
+    Bytes bytes(std::filesystem::file_size(m_folder.Narrow(name)));
+    std::ifstream(m_folder.Narrow(name)).read(reinterpret_cast<char*>(bytes.data()), bytes.size());
+    return bytes;
+  }
+  void Save(const char* name, const Bytes& bytes) const {
+    std::filesystem::remove(m_folder.Narrow(name));
+    std::ofstream(m_folder.Narrow(name))
+        .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  }
+  void Patch(const char* name, size_t offset, int32_t value) const {
+    Bytes bytes = Load(name);
+    StoreLittleEndian<int32_t>(&bytes.at(offset), value);
+    Save(name, bytes);
+  }
+
+  void Put(int32_t id, const Bytes& data) {
+    ASSERT_TRUE(m_rows.contains(id) ? m_table.UpdateRecord(id, data)
+                                    : m_table.WriteNewRecord(id, data));
+    m_rows[id] = data;
+  }
+  void Remove(int32_t id) {
+    ASSERT_TRUE(m_table.DeleteRecord(id));
+    m_rows.erase(id);
+  }
+  int64_t PositionOf(int32_t id) {
+    int64_t position = 0;
+    m_table.GetOffsetIndex().GetRecordPosition(id, &position);
+    return position;
+  }
+  void ExpectRowsOnDisk() {
+    TableSubfile reader(m_path);
+    ASSERT_TRUE(reader.Open(eReadOnly)) << reader.GetLastError();
+    EXPECT_EQ(reader.GetRowCount(), std::ssize(m_rows));
+    EXPECT_TRUE(ReadRows(reader) == m_rows);
+  }
+
+  ScratchFolder m_folder;
+  std::u16string m_path = m_folder.Wide(kData);
+  TableSubfile m_table{m_path};
+  Rows m_rows;
+};
+
+TEST_F(TableSubfileTest, WritesTheStoredLayouts) {
+  EXPECT_THAT(Words(Load(kData), 0, 10), ElementsAre(3, 0, 0, 5, 0, 0, 40, 0, 0, 0));
+  EXPECT_EQ(Load(kOffsets).size(), 32u);
+
+  Put(1, Filled(12, 'a'));
+  Put(5000, Filled(4, 'b'));
+  Put(2000, Filled(4, 'c'));
+  Remove(1);
+  ASSERT_TRUE(m_table.WriteHeaders());
+  EXPECT_THAT(Words(Load(kData), 0, 11), ElementsAre(3, 2, 12, 5, 16, 0, 72, 0, 0, 0, -12));
+  const Bytes offsets = Load(kOffsets);
+  EXPECT_THAT(Words(offsets, 0, 4), ElementsAre(3, 3, 5000, 5));
+  EXPECT_THAT(Words(offsets, 16 + 2 * kBlockSize + 5 * (4999 % 1024), 1), ElementsAre(56));
+  EXPECT_THAT(Words(offsets, 16 + 3 * kBlockSize, 5), ElementsAre(32, 5, 3, 1, 0b10011));
+  const Bytes list = Load(kFreeList);
+  EXPECT_EQ(list.size(), 4096u + 344);
+  EXPECT_THAT(Words(list, 0, 4), ElementsAre(1, -1, 16, 40));
+  EXPECT_THAT(Words(list, 4096, 6), ElementsAre(1, -1, -1, 0, 0, 1));
+  EXPECT_EQ(RowOffsetIndex::PathFor(Path(u"/abc.PVF")).Text(), u"/abx.PVF");
+}
+
+TEST_F(TableSubfileTest, FollowsAModelThroughRandomChangesByTwoWriters) {
+  TableSubfile other(m_path);
+  ASSERT_TRUE(other.Open(eReadWrite));
+  std::mt19937 random(1);
+  for (int turn = 0; turn < 60; ++turn) {
+    TableSubfile& writer = turn % 2 == 0 ? m_table : other;
+    ASSERT_TRUE(writer.Refresh());
+    for (int step = random() % 1000; step > 0; --step) {
+      const int32_t id = random() % 3 == 0 ? writer.GetNextObjectID() : 1 + random() % 2500;
+      const Bytes data = Filled(random() % (random() % 500 == 0 ? 200000 : 90), step);
+      if (m_rows.contains(id) && random() % 2 == 0) {
+        ASSERT_TRUE(writer.DeleteRecord(id));
+        m_rows.erase(id);
+        continue;
+      }
+      ASSERT_TRUE(m_rows.contains(id) ? writer.UpdateRecord(id, data)
+                                      : writer.WriteNewRecord(id, data));
+      m_rows[id] = data;
+    }
+    if (turn % 10 < 2) {
+      ASSERT_TRUE(ReadRows(writer) == m_rows);
+    }
+    ASSERT_TRUE(writer.WriteHeaders());
+  }
+  // The one with the older view closes last.
+  other.Close();
+  m_table.Close();
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, RewritesInPlaceOnlyWhereThatIsSafeAndWastesNothing) {
+  Put(1, Filled(20, 1));
+  Put(2, Filled(20, 2));
+  const auto moves = [&](int32_t id, size_t size) {
+    const int64_t before = PositionOf(id);
+    Put(id, Filled(size, 9));
+    return PositionOf(id) != before;
+  };
+  EXPECT_FALSE(moves(1, 20));
+  EXPECT_FALSE(moves(1, 16));
+  EXPECT_FALSE(moves(2, 100));  // the last record
+  EXPECT_TRUE(moves(1, 15));
+  EXPECT_TRUE(moves(2, 5000));
+  EXPECT_TRUE(moves(2, 5000));  // lies in two pages
+  ExpectRowsOnDisk();
+
+  Bytes header;
+  ASSERT_TRUE(m_table.WriteTableHeader(Filled(3, 'h')));
+  ASSERT_TRUE(m_table.WriteTableHeader(Filled(1, 'i')));
+  ASSERT_TRUE(m_table.ReadTableHeader(&header));
+  EXPECT_THAT(header, ElementsAre('i', 'h', 'h'));
+}
+
+TEST_F(TableSubfileTest, UsesFreedSpaceAgainAcrossManyListPages) {
+  for (int round = 0; round < 3; ++round) {
+    for (int32_t id = 1; id <= 40000; ++id) Put(id, Filled(10, id));
+    for (int32_t id = 1; id <= 40000; ++id) Remove(id);
+    ASSERT_TRUE(m_table.WriteHeaders());
+    EXPECT_EQ(Load(kData).size(), 40u + 40000 * 14);
+    EXPECT_EQ(Load(kFreeList).size(), 89u * 4096 + 344);
+  }
+}
+
+TEST_F(TableSubfileTest, FreeListLooksOnTheSecondPageForACloserFit) {
+  FreeList list(Path(m_path), 5);
+  list.AddFreeBlock({1000, 100});
+  for (int i = 1; i < 454; ++i) list.AddFreeBlock({2000, 64});
+  list.AddFreeBlock({3000, 102});
+  list.AddFreeBlock({4000, 103});
+  list.AddFreeBlock({5000, INT32_MAX});
+  for (const int64_t expected : {3000, 1000, 4000, 5000}) {
+    EXPECT_EQ(list.FindFreeBlock(100).value().position, expected);
+  }
+  EXPECT_FALSE(list.FindFreeBlock(100));
+  EXPECT_TRUE(list.FindFreeBlock(4));
+}
+
+TEST_F(TableSubfileTest, StaleFreeListOverwritesNoRowAndANewerOneIsLeftAlone) {
+  Put(1, Filled(100, 1));
+  Remove(1);
+  m_table.Close();
+  const Bytes staleList = Load(kFreeList);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(2, Filled(60, 0xFF));
+  m_table.Close();
+
+  Save(kFreeList, staleList);
+  Patch(kFreeList, 4096, 2);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  EXPECT_FALSE(m_table.WriteNewRecord(3, Filled(10, 3)));
+  Save(kFreeList, staleList);
+  Put(3, Filled(10, 3));
+  Put(4, Filled(10, 4));
+  m_table.Close();
+  ExpectRowsOnDisk();
+  EXPECT_FALSE(File::Exists(m_folder.Wide(kFreeList)));
+}
+
+TEST_F(TableSubfileTest, RefusesWithTheReason) {
+  Put(1, Filled(8, 1));
+  const auto error = [&](bool succeeded) { return succeeded ? 0 : m_table.GetLastError(); };
+  Bytes small(7);
+  int32_t length = 0;
+  EXPECT_EQ(error(m_table.ReadRecord(1, small, &length)), kFileOtherError);
+  EXPECT_EQ(length, 8);
+  EXPECT_EQ(error(m_table.ReadRecord(2, small, &length)), kFileSeekError);
+  EXPECT_EQ(length, -1);
+  EXPECT_EQ(error(m_table.WriteNewRecord(1, small)), kFileOtherError);
+  EXPECT_EQ(error(m_table.WriteNewRecord(0, small)), kFileSeekError);
+  EXPECT_EQ(error(m_table.UpdateRecord(2, small)), kFileOtherError);
+  Put(INT32_MAX, small);
+  EXPECT_EQ(error(m_table.AppendRecord(small, &length)), kFileSeekError);
+  ASSERT_TRUE(m_table.Open(eReadOnly));
+  EXPECT_EQ(error(m_table.DeleteRecord(1)), kFileAccessDenied);
+  m_table.Close();
+  EXPECT_EQ(error(m_table.DeleteRecord(1)), kFileNotOpen);
+  ExpectRowsOnDisk();
+
+  Patch(kData, 0, 4);
+  EXPECT_EQ(error(m_table.Open(eReadOnly)), kFileOtherError);
+  Patch(kData, 0, 9996);
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, OffsetWidthBoundsTheFile) {
+  ASSERT_TRUE(m_table.Create(eReadWrite, false, 4));
+  m_table.Close();
+  Patch(kData, 24, -20);
+  std::filesystem::resize_file(m_folder.Narrow(kData), (int64_t{1} << 32) - 20);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  EXPECT_FALSE(m_table.WriteNewRecord(1, Filled(16, 1)));
+  EXPECT_EQ(m_table.GetLastError(), kFileSeekError);
+  Put(1, Filled(15, 1));
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, ReservesAndGivesUpObjectIds) {
+  for (int32_t id = 1; id <= 3; ++id) Put(id, Filled(4, id));
+  EXPECT_EQ(m_table.ReserveObjectID(), 4);
+  EXPECT_EQ(m_table.GetRowCount(), 4);
+  EXPECT_EQ(m_table.GetNextObjectID(), 5);
+  Put(4, Filled(4, 4));
+  EXPECT_EQ(m_table.GetRowCount(), 4);
+  for (const int32_t id : {1, 3, 4}) Remove(id);
+  ASSERT_TRUE(m_table.WriteHeaders());
+  EXPECT_EQ(m_table.GetMinObjectID(), 2);
+  EXPECT_EQ(m_table.GetNextObjectID(), 5);
+
+  const Bytes before = Load(kOffsets);
+  EXPECT_EQ(m_table.GetMaxObjectID(/*trim=*/true), 2);
+  EXPECT_EQ(Load(kOffsets), before) << "written without a change, so perhaps without the lock";
+  ASSERT_TRUE(m_table.Refresh());
+  EXPECT_EQ(m_table.GetNextObjectID(), 3);
+}
+
+TEST_F(TableSubfileTest, ResetRenameAndDeleteRespectOtherHolders) {
+  Put(1, Filled(50, 1));
+  Put(2, Filled(50, 2));
+  Remove(1);
+  TableSubfile other(m_path);
+  ASSERT_TRUE(other.Open(eReadOnly));
+  ASSERT_TRUE(m_table.Reset(Filled(9, 'h')));
+  ASSERT_TRUE(other.Refresh());
+  EXPECT_EQ(other.GetRowCount(), 0);
+  EXPECT_EQ(other.GetTableHeaderLength(), 9);
+
+  EXPECT_FALSE(m_table.Delete());
+  EXPECT_EQ(m_table.GetLastError(), kFileSharingViolation);
+  other.Close();
+  Save("B.kvttablx", {});
+  EXPECT_FALSE(m_table.Rename(m_folder.Wide("B.kvttable")));
+  ASSERT_TRUE(File::Delete(m_folder.Wide("B.kvttablx")));
+  ASSERT_TRUE(m_table.Rename(m_folder.Wide("B.kvttable")));
+  m_table.Close();
+
+  TableSubfile otherCase(m_folder.Wide("b.kvttable"));
+  EXPECT_TRUE(otherCase.Open(eReadOnly));
+  EXPECT_TRUE(otherCase.Delete());
+  ASSERT_TRUE(TableSubfile(m_path).Create(eReadWrite, /*temporary=*/true));
+  EXPECT_TRUE(std::filesystem::is_empty(m_folder.Narrow()));
+}
+
+TEST_F(TableSubfileTest, Version2IsUpgradedByTheFirstChangeAndKeepsItsFreeSpace) {
+  Put(1, Filled(30, 1));
+  Put(2, Filled(30, 2));
+  Remove(1);
+  m_table.Close();
+  Patch(kData, 0, 2);
+  Patch(kData, 24, 0);
+  Save(kFreeList, {34, 0, 0, 0, 0, 0, 0, 0, 40, 0, 0, 0, 0, 0, 0, 0});
+  ExpectRowsOnDisk();
+
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(3, Filled(30, 3));
+  m_table.Close();
+  EXPECT_THAT(Words(Load(kData), 0, 7), ElementsAre(3, 2, 30, 5, 0, 0, 108));
+  EXPECT_FALSE(File::Exists(m_folder.Wide("a1.oldfreelist")));
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, Version1RecordsCarryTheirId) {
+  m_table.Close();
+  Patch(kData, 0, 1);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(7, Filled(3, 'x'));
+  m_table.Close();
+  const Bytes data = Load(kData);
+  EXPECT_THAT(Bytes(data.begin() + 40, data.end()),
+              ElementsAre(3, 0, 0, 0, 7, 0, 0, 0, 0, 'x', 'x', 'x'));
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, ReadersWriteNothingAfterAKillAndTheNextWriterRepairs) {
+  m_table.Close();
+  ChildProcess writer([&] {
+    m_table.Open(eReadWrite);
+    for (int32_t id = 1; id <= 3000; ++id) m_table.WriteNewRecord(id, Filled(20, id));
+    m_table.DeleteRecord(3000);
+    return raise(SIGKILL);
+  });
+  ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
+  for (int32_t id = 1; id < 3000; ++id) m_rows[id] = Filled(20, id);
+
+  const Bytes left = Load(kData);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  EXPECT_EQ(m_table.GetNextObjectID(), 3001);
+  m_table.Close();
+  ExpectRowsOnDisk();
+  EXPECT_TRUE(Load(kData) == left);
+
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(3001, Filled(20, 1));
+  m_table.Close();
+  EXPECT_EQ(Load(kData).size(), 40u + 3000 * 24);
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, FindsTheStagedBitmapWhenTheNewBlockHasOverwrittenTheOld) {
+  for (const int32_t firstId : {1, 1 + 1024 * 100000}) {
+    ASSERT_TRUE(m_table.Create(eReadWrite));
+    m_rows.clear();
+    Put(firstId, Filled(4, 1));
+    ASSERT_TRUE(m_table.WriteNewRecord(firstId + 1024, Filled(4, 2)));
+    m_table.Close();
+    Bytes offsets = Load(kOffsets);
+    // Back to one block and one row, with what follows the bitmap's place in any state.
+    StoreLittleEndian<int32_t>(&offsets[4], 1);
+    StoreLittleEndian<int32_t>(&offsets[8], firstId);
+    std::fill_n(&offsets[16 + kBlockSize], 16, 0);
+    std::fill_n(&offsets[16 + 2 * kBlockSize - 100], 100, 0xAB);
+    if (firstId > 1) offsets.insert(offsets.begin() + 16 + 2 * kBlockSize, 3 * kBlockSize, 0xCD);
+    Save(kOffsets, offsets);
+    Patch(kData, 24, 48);
+    ExpectRowsOnDisk();
+
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    Put(firstId + 1025, Filled(4, 3));
+    m_table.Close();
+    ExpectRowsOnDisk();
+  }
+}
+
+TEST_F(TableSubfileTest, FullDiskIsAnErrorThatCostsNoRow) {
+  m_table.Close();
+  // Short rows fill the row-offset file first, longer ones the data file.
+  for (const size_t size : {0, 100}) {
+    const SharedMemory<int32_t> lastId;
+    ChildProcess writer([&] {
+      const rlimit limit = {100000, 100000};
+      signal(SIGXFSZ, SIG_IGN);
+      if (!m_table.Create(eReadWrite) || setrlimit(RLIMIT_FSIZE, &limit) != 0) return 1;
+      for (int32_t id = 0; m_table.AppendRecord(Filled(size, 1), &id);) *lastId = id;
+      const bool ok = m_table.GetLastError() == kFileDiskFull &&
+                      !m_table.UpdateRecord(1, Filled(90000, 2)) && m_table.WriteHeaders();
+      return ok ? 0 : 1;
+    });
+    ASSERT_EQ(writer.Wait(), 0);
+    EXPECT_EQ(*lastId, size == 0 ? 19 * 1024 : (100000 - 40) / 104);
+    m_rows.clear();
+    for (int32_t id = 1; id <= *lastId; ++id) m_rows[id] = Filled(size, 1);
+    ExpectRowsOnDisk();
+  }
+}
+
+TEST_F(TableSubfileTest, RowsBeyondACutAreErrorsAndNeverBecomeOtherRows) {
+  for (int32_t id = 1; id <= 3; ++id) Put(id, Filled(20, id));
+  m_table.Close();
+  std::filesystem::resize_file(m_folder.Narrow(kData), 40 + 2 * 24);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  std::span<const uint8_t> data;
+  EXPECT_FALSE(m_table.ViewRecord(3, &data));
+  EXPECT_EQ(m_table.GetLastError(), kFileReadFailed);
+  m_rows.erase(3);
+  Put(4, Filled(20, 4));
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, DamagedFilesOpenOrFailCleanly) {
+  ASSERT_TRUE(m_table.WriteTableHeader(Filled(20, 'h')));
+  for (const int32_t id : {1, 2, 3, 4, 5, 6}) Put(id, Filled(8 * id, id));
+  Remove(2);
+  Remove(5);
+  m_table.Close();
+  const char* const names[] = {kData, kOffsets, kFreeList};
+  const Bytes sound[] = {Load(kData), Load(kOffsets), Load(kFreeList)};
+
+  const auto exercise = [&](size_t damaged, const Bytes& bytes) {
+    for (size_t i = 0; i < 3; ++i) Save(names[i], i == damaged ? bytes : sound[i]);
+    TableSubfile table(m_path);
+    if (!table.Open(eReadWrite)) return;
+    Bytes header;
+    table.ReadTableHeader(&header);
+    table.GetMaxObjectID(/*trim=*/true);
+    int32_t id = 0;
+    const bool appended = table.AppendRecord(Filled(10, 7), &id);
+    Rows rows = ReadRows(table);
+    if (appended) {
+      ASSERT_EQ(rows[id], Filled(10, 7));
+    }
+    rows.erase(id);
+    // No damage to the free-space list may reach a row.
+    ASSERT_TRUE(names[damaged] != kFreeList || rows == m_rows);
+    table.UpdateRecord(1, Filled(30, 1));
+    table.DeleteRecord(3);
+  };
+
+  std::mt19937 random(2);
+  for (size_t file = 0; file < 3; ++file) {
+    const size_t size = sound[file].size();
+    // All that is not zeros lies near either end.
+    const auto nearAnEnd = [&](size_t n) { return n % 2 ? n / 2 % size : size - 1 - n / 2 % size; };
+    for (size_t n = 0; n < 300; ++n) {
+      exercise(file, Bytes(sound[file].begin(), sound[file].begin() + nearAnEnd(n)));
+    }
+    for (int trial = 0; trial < 1000; ++trial) {
+      Bytes bytes = sound[file];
+      for (int hits = 1 + random() % 3; hits > 0; --hits) {
+        bytes[nearAnEnd(random() % (trial % 2 ? 100 : 700))] = random() % 2 ? random() : 0xFF;
+      }
+      exercise(file, bytes);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tabrinx

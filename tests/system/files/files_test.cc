@@ -1,0 +1,245 @@
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "system/files/directory_cursor.h"
+#include "system/files/file.h"
+#include "system/files/paths.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+namespace fs = std::filesystem;
+using enum FileDisposition;
+using ::testing::ElementsAre;
+
+TEST(PathTest, BecomesAbsoluteWithoutDots) {
+  EXPECT_EQ(Path(u"data/x").Text(), (fs::current_path() / "data/x").u16string());
+  EXPECT_EQ(Path(u"/a//b/./c/../d/").Text(), u"/a/b/d/");
+  EXPECT_EQ(Path(u"/a/../..").Text(), u"/");
+  EXPECT_TRUE(Path(u"").IsEmpty());
+}
+
+TEST(PathTest, SplitsAndReplacesComponents) {
+  Path path(u"/dir.d/name.tar.gz");
+  EXPECT_EQ(path.GetDirectory(), u"/dir.d/");
+  EXPECT_EQ(path.GetBaseName(), u"name.tar");
+  EXPECT_EQ(path.GetExtension(), u".gz");
+  EXPECT_EQ(path.GetDriveAndDirectory(false), u"/dir.d");
+  EXPECT_EQ(Path(u"/dir.d/name").GetExtension(), u"");
+  EXPECT_EQ(Path(u"/name").GetDriveAndDirectory(false), u"/");
+  path.SetExtension(u"Shape.subfile");
+  EXPECT_EQ(path.GetFileName(), u"name.tar.Shape.subfile");
+  path.SetBaseName(u"m");
+  path.SetDirectory(u"/other");
+  EXPECT_EQ(path.Text(), u"/other/m.subfile");
+  EXPECT_EQ((Path(u"/a/") / u"b" / u"c").Text(), u"/a/b/c");
+}
+
+TEST(PathTest, AbbreviatesAndExpands) {
+  const Path path(u"/a/rather/long/way/down/to/file.txt");
+  EXPECT_EQ(path.Abbreviate(20), u"/a/rathe.../file.txt");
+  EXPECT_EQ(path.Abbreviate(6), u"file.t");
+  EXPECT_EQ(path.Abbreviate(99), path.Text());
+  setenv("PATHTEST", "$value", 1);
+  EXPECT_EQ(Path::ExpandVariables(u"$PATHTEST_B/$NOSUCHVAR1/$$PATHTEST/$"),
+            u"$value_B/$NOSUCHVAR1/$$PATHTEST/$");
+}
+
+TEST(WorkspacePathTest, DatasetsHaveNoExtensionAndQuotesHoldTogether) {
+  WorkspacePath inside(u"/data/parcels.KVT\\Roads.old");
+  EXPECT_EQ(inside.GetBaseName(), u"Roads.old");
+  EXPECT_EQ(inside.GetExtension(true), u"");
+  inside.SetDirectory(u"\\data");
+  EXPECT_EQ(inside.GetExtension(false), u"old");
+  inside.SetBaseName(u"Lanes");
+  EXPECT_EQ(inside.Text(), u"\\data\\Lanes.old");
+  inside.SetExtension(u"");
+  EXPECT_EQ(inside.Text(), u"\\data\\Lanes");
+
+  const WorkspacePath quoted(u"\\\"a\\b\"");
+  EXPECT_EQ(quoted.GetFileName(), u"\"a\\b\"");
+  EXPECT_EQ(quoted.GetDirectory(false), u"\\");
+}
+
+class FileTest : public ::testing::Test {
+ protected:
+  std::u16string Put(const std::string& name, const std::string& contents = "contents") {
+    std::ofstream(m_folder.Narrow(name)) << contents;
+    return m_folder.Wide(name);
+  }
+  static std::string Contents(File& file) {
+    std::vector<uint8_t> bytes;
+    EXPECT_TRUE(file.ReadAll(&bytes));
+    return {bytes.begin(), bytes.end()};
+  }
+  static File Reader(const std::u16string& name, FileShare share = FileShare::kReadWrite) {
+    File file(name);
+    file.Open(FileAccess::kRead, share, kOpenExisting);
+    return file;
+  }
+
+  ScratchFolder m_folder;
+};
+
+TEST_F(FileTest, ReadsWritesAndSeeks) {
+  File file(m_folder.Wide("größe"));
+  ASSERT_TRUE(file.Open(FileAccess::kReadWrite, FileShare::kNone, kCreateNew));
+  ASSERT_TRUE(file.Write("0123456789", 10));
+  ASSERT_TRUE(file.WriteAt(2, "ab", 2));
+  ASSERT_TRUE(file.SetLength(6));
+  int64_t position = 0;
+  EXPECT_TRUE(file.GetPosition(&position));
+  EXPECT_EQ(position, 6);
+
+  char buffer[8];
+  size_t count = 0;
+  ASSERT_TRUE(file.Seek(-4, SeekOrigin::kEnd));
+  EXPECT_TRUE(file.Read(buffer, sizeof buffer, &count));
+  EXPECT_EQ(std::string(buffer, count), "ab45");
+  EXPECT_FALSE(file.ReadAt(0, buffer, sizeof buffer));
+  EXPECT_FALSE(file.Seek(-1));
+  EXPECT_EQ(file.GetErrorCode(), kFileSeekError);
+
+  file.Close();
+  EXPECT_FALSE(file.Flush());
+  EXPECT_EQ(file.GetErrorCode(), kFileNotOpen);
+  int64_t size = 0;
+  EXPECT_TRUE(file.GetSize(&size));
+  EXPECT_EQ(size, 6);
+  EXPECT_FALSE(file.IsOpen());
+}
+
+TEST_F(FileTest, NamesTheReasonOfARefusal) {
+  EXPECT_EQ(Reader(m_folder.Wide("none")).GetErrorCode(), kFileNotFound);
+  EXPECT_EQ(Reader(m_folder.Wide("no/folder")).GetErrorCode(), kFilePathNotFound);
+  EXPECT_EQ(Reader(Put("a") + std::u16string(1, u'\0') + u"b").GetErrorCode(), kFileNotFound);
+  mkfifo(m_folder.Narrow("pipe").c_str(), 0600);
+  EXPECT_EQ(Reader(m_folder.Wide("pipe")).GetErrorCode(), kFileAccessDenied);
+
+  File file(Put("a"));
+  EXPECT_FALSE(file.Open(FileAccess::kWrite, FileShare::kNone, kCreateNew));
+  EXPECT_EQ(file.GetErrorCode(), kFileExists);
+  chmod(m_folder.Narrow("a").c_str(), 0444);
+  EXPECT_TRUE(file.IsReadOnly());
+  EXPECT_FALSE(file.Open(FileAccess::kWrite, FileShare::kNone, kOpenExisting));
+  EXPECT_EQ(file.GetErrorCode(), kFileAccessDenied);
+  EXPECT_FALSE(file.Delete());
+  EXPECT_EQ(File::MapLastError(), kFileAccessDenied);
+}
+
+TEST_F(FileTest, TwoOpenersMustEachAllowWhatTheOtherDoes) {
+  const std::u16string name = Put("a");
+  for (int pair = 0; pair < 12 * 12; ++pair) {
+    const int access[] = {pair / 12 % 3 + 1, pair % 3 + 1};
+    const int share[] = {pair / 12 / 3, pair % 12 / 3};
+    File first(name);
+    File second(name);
+    ASSERT_TRUE(first.Open(FileAccess(access[0]), FileShare(share[0]), kOpenExisting));
+    second.Open(FileAccess(access[1]), FileShare(share[1]), kOpenExisting);
+    const bool allowed = (access[0] & ~share[1]) == 0 && (access[1] & ~share[0]) == 0;
+    EXPECT_EQ(second.GetErrorCode(), allowed ? kFileOk : kFileSharingViolation) << pair;
+    EXPECT_EQ(first.IsOpenElsewhere(), allowed);
+  }
+}
+
+TEST_F(FileTest, OpenFileIsNeitherDeletedNorMovedNorEmptied) {
+  const std::u16string name = Put("a");
+  File holder = Reader(name);
+  EXPECT_FALSE(File::Delete(name));
+  EXPECT_EQ(File::MapLastError(), kFileSharingViolation);
+  EXPECT_FALSE(File::Move(name, m_folder.Wide("b")));
+  EXPECT_FALSE(File::Copy(name, name, /*failIfExists=*/false));
+  EXPECT_EQ(File::MapLastError(), kFileSharingViolation);
+  EXPECT_EQ(Contents(holder), "contents");
+
+  holder.Close();
+  EXPECT_FALSE(File::Move(name, Put("taken")));
+  EXPECT_EQ(File::MapLastError(), kFileExists);
+  EXPECT_TRUE(File::Move(name, m_folder.Wide("b")));
+}
+
+TEST_F(FileTest, ReplaceLeavesHoldersTheOldFile) {
+  const std::u16string name = Put("a", "old");
+  chmod(m_folder.Narrow("a").c_str(), 0640);
+  File holder = Reader(name);
+  ASSERT_TRUE(File::Replace(Put("side", "new"), name));
+  EXPECT_FALSE(holder.IsCurrent());
+  EXPECT_EQ(Contents(holder), "old");
+  holder = Reader(name);
+  EXPECT_EQ(Contents(holder), "new");
+  EXPECT_EQ(fs::status(m_folder.Narrow("a")).permissions(), fs::perms(0640));
+  EXPECT_FALSE(File::Replace(m_folder.Wide("side"), name));
+  EXPECT_TRUE(File::Replace(Put("side"), m_folder.Wide("free")));
+}
+
+TEST_F(FileTest, DeleteOnCloseHappensOnceAndSparesOtherHolders) {
+  const std::u16string name = m_folder.Wide("a.lock");
+  File file(name);
+  ASSERT_TRUE(file.Open(FileAccess::kRead, FileShare::kRead, kOpenAlways, true));
+  file.Close();
+  EXPECT_FALSE(File::Exists(name));
+  Put("a.lock");
+  file.Close();
+  EXPECT_TRUE(File::Exists(name));
+
+  ASSERT_TRUE(file.Open(FileAccess::kRead, FileShare::kRead, kOpenAlways, true));
+  const File other = Reader(name);
+  file.Close();
+  EXPECT_TRUE(File::Exists(name));
+}
+
+TEST_F(FileTest, TemporaryFilePassesOverAPlantedLink) {
+  const std::u16string victim = Put("victim");
+  fs::create_symlink(m_folder.Narrow("victim"), m_folder.Narrow("x0.tmp"));
+  ChildProcess child([&] {
+    setenv("TMPDIR", m_folder.Narrow().c_str(), 1);
+    File file;
+    const bool ok = MakeTempFileName(u"x", u"tmp") == m_folder.Wide("x1.tmp") &&
+                    file.CreateTemporary(u"x", u"tmp", /*deleteOnClose=*/false);
+    return ok ? 0 : 1;
+  });
+  ASSERT_EQ(child.Wait(), 0);
+  EXPECT_EQ(fs::status(m_folder.Narrow("x1.tmp")).permissions(), fs::perms(0600));
+  EXPECT_FALSE(
+      File(m_folder.Wide("x0.tmp")).Open(FileAccess::kWrite, FileShare::kNone, kCreateAlways));
+  EXPECT_EQ(fs::file_size(victim), 8u);
+}
+
+TEST_F(FileTest, MakesAndRemovesTrees) {
+  ASSERT_TRUE(File::CreateDirectoryTree(m_folder.Wide("a/b/c/")));
+  EXPECT_FALSE(File::CreateDirectoryTree(Put("a/b/file")));
+  ASSERT_TRUE(File::CreateDirectoryTree(m_folder.Wide("outside")));
+  const std::u16string precious = Put("outside/precious");
+  fs::create_symlink(m_folder.Narrow("outside"), m_folder.Narrow("a/link"));
+  fs::create_symlink("nowhere", m_folder.Narrow("a/dangling"));
+
+  chmod(m_folder.Narrow("a/b/file").c_str(), 0444);
+  EXPECT_FALSE(File::RemoveDirectoryTree(m_folder.Wide("a")));
+  EXPECT_FALSE(File::Exists(m_folder.Wide("a/link")));
+  chmod(m_folder.Narrow("a/b/file").c_str(), 0644);
+  EXPECT_TRUE(File::RemoveDirectoryTree(m_folder.Wide("a")));
+  EXPECT_TRUE(File::Exists(precious));
+}
+
+TEST_F(FileTest, CursorMatchesWithoutCaseInOrderOfNames) {
+  for (const char* name : {"b.wr.LOCK", "a.host.7.rd.lock", "a.lock", "kvt"}) Put(name);
+  const auto list = [&](std::u16string_view pattern) {
+    std::vector<std::u16string> names;
+    for (DirectoryCursor cursor(m_folder.Wide(), pattern); cursor.Next();) {
+      names.push_back(cursor.GetFileName());
+    }
+    return names;
+  };
+  EXPECT_THAT(list(u"?.*.lock"), ElementsAre(u"a.host.7.rd.lock", u"b.wr.LOCK"));
+  EXPECT_EQ(list(u"*.*").size(), 6u);
+  EXPECT_FALSE(DirectoryCursor(m_folder.Wide("none")).Next());
+  EXPECT_EQ(FindFileIgnoringCase(Path(m_folder.Wide("KVT"))).GetFileName(), u"kvt");
+}
+
+}  // namespace
+}  // namespace tabrinx
