@@ -4,8 +4,8 @@ import pathlib
 import re
 import sys
 
-LAYERS = ["platform", "coordsys", "system", "schema", "sql", "storage", "xml", "catalog",
-          "sql/commands", "api"]
+LAYERS = ["platform", "coordsys", "system", "cdfutilitylib", "schema", "sql", "storage", "xml",
+          "cdfutilitylib/table", "catalog", "sql/commands", "api"]
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 
 
