@@ -42,6 +42,18 @@ struct StorageParameters {
 //  - before the last write lock is given back it calls Datafile::Flush, while HoldsLock still
 //    answers true.
 // A table that is asked to write while the write lock is not held takes it for that one call.
+//
+// Opening and locking. Either order leaves the object current once both are done: a lock refreshes
+// an open table, and opening under a lock reads the files as they are. What counts is this:
+//  - Look at fields, indexes and counts only when the table is both open and locked.
+//  - New code opens first. Opening may have to wait for the list of tables, and a lock held
+//    meanwhile keeps others out for nothing. The SQL statements on rows lock first, so that a
+//    table in use is refused as such before anything is read.
+//  - Give the lock back before the table, so declare the table's holder first. The last write lock
+//    flushes the table, and a table that is closed under it waits for the disk.
+//  - New code holds the table in a DatafilePtr (catalog/tables/datafile_ptr.h), which stays right
+//    when the table is renamed. DatafileHolder goes by the name. It is for code that has only this
+//    interface, and for the system tables, which keep their names.
 class TableCatalog {
  public:
   virtual ~TableCatalog() = default;

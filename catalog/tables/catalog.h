@@ -31,9 +31,8 @@ struct TableEntry {
 // One open Cartovault folder: knows its tables by name, shares one Datafile for each among all
 // users, and takes the locks that keep other processes out.
 //
-//   Datafile* table = nullptr;
-//   RETURN_IF_FAILED(catalog->OpenDatafile(name, OpenMode::kReadOnly, &table));
-//   DatafileHolder holder(catalog, name);
+//   DatafilePtr table;
+//   RETURN_IF_FAILED(OpenDatafile(catalog, name, OpenMode::kReadOnly, &table));
 //   TableLockHolder lock(catalog, name, LockKind::kRead);
 //   RETURN_IF_FAILED(lock.Acquire());
 //
@@ -63,6 +62,11 @@ class Catalog : public TableCatalog {
   // Removes what a kill has left of a creation or deletion, and fails on any other folder. S_FALSE
   // when the folder stays because it has files that are not a workspace's.
   static HRESULT DeleteIncompleteWorkspace(const Path& folder);
+
+  // Compacts every table of the standard format that nobody else has locked, and at last the list
+  // of tables. Removes delta companions that are not in use, and the labels of dead locks. Stops at
+  // the first table whose compaction fails (compaction.cc).
+  HRESULT CompactDatabase();
 
   std::u16string GetPath() const override { return m_folder.Text(); }
   int32_t GetVersion() const override { return m_version; }
@@ -108,8 +112,8 @@ class Catalog : public TableCatalog {
 
   // Checks the name but not the fields: see ValidateFieldSet in storage/name_rules.h. With `table`,
   // the new table is open for writing and must be given back.
-  virtual HRESULT CreateTable(std::u16string_view name, IFields* fields,
-                              std::u16string_view keyword = {}, Datafile** table = nullptr);
+  HRESULT CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword = {},
+                      Datafile** table = nullptr);
   // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
   // open or locked.
   HRESULT DeleteTable(std::u16string_view name);

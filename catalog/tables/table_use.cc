@@ -8,7 +8,6 @@ TableUse::TableUse(TableCatalog* catalog, std::u16string_view name, OpenMode mod
       m_mode(mode),
       m_lock(catalog, name, mode == OpenMode::kReadWrite ? LockKind::kWrite : LockKind::kRead) {}
 
-// Opening may have to wait for the list of tables, and should hold no lock meanwhile.
 HRESULT TableUse::Begin() {
   RETURN_IF_FAILED(m_catalog->OpenDatafile(m_name, m_mode, &m_table));
   m_holder.emplace(m_catalog, m_name);

@@ -2,7 +2,6 @@
 
 #include <numeric>
 
-#include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "sql/commands/subquery_command.h"
 #include "sql/parser/parser.h"
@@ -89,17 +88,6 @@ HRESULT ShowExpression(const SqlNodeSelectSublist& item, int32_t column, ResultC
 }
 
 }  // namespace
-
-void DatafileReleaser::operator()(Datafile* table) const { catalog->ReleaseDatafile(table); }
-
-HRESULT OpenDatafile(Catalog* catalog, std::u16string_view name, OpenMode mode,
-                     DatafilePtr* table) {
-  if (mode == OpenMode::kReadWrite && IsListOfTables(name)) return kErrNoPermission;
-  Datafile* opened = nullptr;
-  RETURN_IF_FAILED(catalog->OpenDatafile(name, mode, &opened));
-  *table = DatafilePtr(opened, {catalog});
-  return S_OK;
-}
 
 HRESULT ParseStatement(std::u16string_view sql, std::unique_ptr<SqlStatement>* statement) {
   if (SqlParser::Parse(sql, statement) == SqlStatus::kOk) return S_OK;

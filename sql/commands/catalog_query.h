@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "catalog/tables/datafile_ptr.h"
 #include "storage/datafile.h"
 
 namespace tabrinx {
@@ -11,14 +12,6 @@ namespace tabrinx {
 class Catalog;
 class SqlNodeTable;
 class SqlSelectStatement;
-
-// One reference to a table of a catalogue, given back when the pointer lets go of it.
-struct DatafileReleaser {
-  void operator()(Datafile* table) const;
-
-  Catalog* catalog = nullptr;
-};
-using DatafilePtr = std::unique_ptr<Datafile, DatafileReleaser>;
 
 // The columns of the result of a SELECT, and where their values come from.
 struct ResultColumns {
@@ -71,8 +64,5 @@ class CatalogQuery final : private SubqueryRunner {
 
 // Parses and resolves one statement; kErrInvalidSql, recorded with the text, when it cannot.
 HRESULT ParseStatement(std::u16string_view sql, std::unique_ptr<SqlStatement>* statement);
-
-// Catalog::OpenDatafile, with the reference in safe hands. The list of tables is for reading only.
-HRESULT OpenDatafile(Catalog* catalog, std::u16string_view name, OpenMode mode, DatafilePtr* table);
 
 }  // namespace tabrinx

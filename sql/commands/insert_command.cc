@@ -53,7 +53,6 @@ HRESULT SqlInsertCommand::Execute() {
   TableLockHolder schemaLock(m_catalog, name, LockKind::kSharedSchema);
   RETURN_IF_FAILED(schemaLock.Acquire());
   DatafilePtr table;
-  // Taken first, because only under it are the fields sure to stay.
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
   HRESULT result = OpenDatafile(m_catalog, name, OpenMode::kReadWrite, &table);

@@ -2,32 +2,14 @@
 
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
-#include "schema/index_set.h"
-#include "sql/commands/catalog_query.h"
+#include "catalog/tables/index_changes.h"
+#include "schema/index.h"
 #include "sql/statements.h"
 #include "storage/name_rules.h"
 #include "storage/query/input.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
-namespace {
-
-// Runs `change(table)` under the table's write lock, which also keeps its indexes as they are seen.
-template <class Change>
-HRESULT ChangeIndexes(Catalog* catalog, std::u16string_view name, Change change) {
-  DatafilePtr table;
-  TableLockHolder writeLock(catalog, name, LockKind::kWrite);
-  const auto run = [&] {
-    RETURN_IF_FAILED(OpenDatafile(catalog, name, OpenMode::kReadOnly, &table));
-    RETURN_IF_FAILED(writeLock.Acquire());
-    RETURN_IF_FAILED(change(*table));
-    return writeLock.Release();
-  };
-  const HRESULT result = run();
-  return FAILED(result) ? ReportError(result, name) : S_OK;
-}
-
-}  // namespace
 
 InterfacePtr<Field> ColumnDefinitionToField(const SqlNodeColumnDefinition& definition) {
   const SqlNodeDataType& type = *definition.columnType;
@@ -90,13 +72,7 @@ HRESULT SqlCreateIndexCommand::Execute() {
 
 HRESULT SqlDropIndexCommand::Execute() {
   return ChangeIndexes(m_catalog, m_statement.tableName, [this](Datafile& table) {
-    InterfacePtr<IIndexes> indexes;
-    RETURN_IF_FAILED(table.GetIndexes(&indexes));
-    const IndexSet& set = *IndexSet::From(indexes);
-    const int32_t position = set.Find(m_statement.indexName);
-    if (position == kNoPosition) return kErrIndexNotFound;
-    const InterfacePtr<Index> index = set.At(position);
-    return table.DeleteIndex(index);
+    return DeleteIndexByName(table, m_statement.indexName);
   });
 }
 

@@ -22,7 +22,6 @@ HRESULT SqlSelectCommand::Open() {
   if (m_state != State::kCreated) return E_UNEXPECTED;
   if (m_statement.tables->tables.size() > 1) return E_FAIL;
   RETURN_IF_FAILED(m_schemaLock.Acquire());
-  // Only under this lock are the fields, from which the result is described, sure to stay.
   RETURN_IF_FAILED(m_readLock.Acquire());
   HRESULT result =
       m_catalogQuery.PrepareQuery(m_statement, OpenMode::kReadOnly, m_queryContext, &m_datafile);

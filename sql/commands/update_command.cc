@@ -166,7 +166,6 @@ HRESULT SqlUpdateCommand::Execute() {
   CatalogQuery query(m_catalog);
   QueryContext context;
   DatafilePtr table;
-  // Taken first, because only under it are the fields sure to stay.
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
   HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);

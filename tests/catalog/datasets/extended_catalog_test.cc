@@ -382,9 +382,9 @@ TEST_F(ExtendedCatalogTest, OpenRefusesAWorkspaceWithoutSoundItemTables) {
   // A table of another layout takes the place of the items.
   InterfacePtr<IFields> fields;
   ASSERT_EQ(m_catalog->GetSystemTableFields(kItemTypesTable, &fields), S_OK);
-  ASSERT_EQ(m_catalog->DeleteTable(kItemsTable), S_OK);
+  ASSERT_EQ(m_catalog->Catalog::DeleteTable(kItemsTable), S_OK);
   EXPECT_EQ(Reopen(), kErrTableNotFound);
-  ASSERT_EQ(m_catalog->CreateTable(kItemsTable, fields), S_OK);
+  ASSERT_EQ(m_catalog->Catalog::CreateTable(kItemsTable, fields), S_OK);
   EXPECT_EQ(Reopen(), kErrFieldNotFound);
 
   CatalogItem item;

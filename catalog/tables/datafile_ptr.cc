@@ -1,0 +1,19 @@
+#include "catalog/tables/datafile_ptr.h"
+
+#include "catalog/system_names.h"
+#include "catalog/tables/catalog.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+
+void DatafileReleaser::operator()(Datafile* table) const { catalog->ReleaseDatafile(table); }
+
+HRESULT OpenDatafile(Catalog* catalog, TextView name, OpenMode mode, DatafilePtr* table) {
+  if (mode == OpenMode::kReadWrite && IsListOfTables(name)) return kErrNoPermission;
+  Datafile* opened = nullptr;
+  RETURN_IF_FAILED(catalog->OpenDatafile(name, mode, &opened));
+  *table = DatafilePtr(opened, {catalog});
+  return S_OK;
+}
+
+}  // namespace tabrinx
