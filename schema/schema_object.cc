@@ -2,12 +2,6 @@
 
 namespace tabrinx {
 
-HRESULT StoreText(BSTR* out, const String& text) {
-  if (out == nullptr) return E_POINTER;
-  *out = text.AllocSysString();
-  return *out != nullptr ? S_OK : E_OUTOFMEMORY;
-}
-
 bool ObjectsAreEqual(const InterfacePtr<IClone>& a, const InterfacePtr<IClone>& b) {
   if (a == nullptr || b == nullptr) return a.Get() == b.Get();
   VARIANT_BOOL equal = VARIANT_FALSE;

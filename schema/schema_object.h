@@ -4,17 +4,12 @@
 #include <vector>
 
 #include "schema/interfaces.h"
+#include "system/objects/answer.h"
 #include "system/objects/clone.h"
 #include "system/objects/unknown.h"
 #include "system/text/wide_string.h"
 
 namespace tabrinx {
-
-// The whole of a getter of a text and of a flag.
-HRESULT StoreText(BSTR* out, const String& text);
-inline HRESULT StoreFlag(VARIANT_BOOL* out, bool flag) {
-  return StoreResult(out, ToVariantBool(flag));
-}
 
 // Whether both are null, or IClone::IsEqual calls them equal.
 bool ObjectsAreEqual(const InterfacePtr<IClone>& a, const InterfacePtr<IClone>& b);
@@ -80,8 +75,6 @@ class SchemaObject : public Implements<Main, Others..., IClone, IPersistStream> 
   virtual HRESULT CopyFrom(Derived& source) = 0;
   // S_OK when equal, S_FALSE when not, or a failure.
   virtual HRESULT CompareWith(Derived& other) = 0;
-
-  static HRESULT Verdict(bool yes) { return yes ? S_OK : S_FALSE; }
 
   // The whole of a setter that marks the object dirty.
   template <class Member, class Value>

@@ -20,6 +20,11 @@ class SqlStatement;
 inline constexpr HRESULT kNoRowAtObjectId = 0x40001;
 inline constexpr HRESULT kEndOfRows = 0x40002;
 
+// The options that a query passes to a geometry's projection: the one that it starts with, and the
+// one for shapes that leave the table's coordinate system.
+inline constexpr int32_t kDefaultProjectionOption = 7;
+inline constexpr int32_t kOutputProjectionOption = 4;
+
 // What one kind of table keeps for one cursor. It does not refer to its table, so either may be
 // destroyed first.
 class FormatSpecificContext {
@@ -134,7 +139,7 @@ class QueryContext {
 
   // Whether shapes are projected into m_ipOutputSpatialReference before they are handed out.
   bool m_projectGeometries = false;
-  int32_t m_projectionOption = 7;
+  int32_t m_projectionOption = kDefaultProjectionOption;
   InterfacePtr<ISpatialReference> m_ipOutputSpatialReference;
 
   SpatialPredicate m_spatialPredicate;

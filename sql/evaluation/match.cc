@@ -7,11 +7,6 @@ namespace {
 
 constexpr size_t kNone = std::u16string_view::npos;
 
-std::u16string_view WithoutTrailingBlanks(std::u16string_view text) {
-  while (!text.empty() && text.back() == u' ') text.remove_suffix(1);
-  return text;
-}
-
 }  // namespace
 
 int SqlCompareText(std::u16string_view a, std::u16string_view b) {

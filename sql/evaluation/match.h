@@ -10,6 +10,12 @@
 
 namespace tabrinx {
 
+// The part of a text that counts in comparisons.
+inline std::u16string_view WithoutTrailingBlanks(std::u16string_view text) {
+  while (!text.empty() && text.back() == u' ') text.remove_suffix(1);
+  return text;
+}
+
 // -1, 0 or 1. Trailing blanks are cut from both texts; the rest is compared code unit by code
 // unit, case-sensitively. This is a strict weak order.
 int SqlCompareText(std::u16string_view a, std::u16string_view b);

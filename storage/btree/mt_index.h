@@ -1,3 +1,6 @@
+// The B-tree of an index. In names, "MT" marks the tree and its parts, and "NG" the tree itself and
+// the indexes that use it (MTreeNG, GridIndexNG).
+
 #pragma once
 
 #include <cstdint>

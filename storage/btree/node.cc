@@ -6,6 +6,7 @@
 namespace tabrinx {
 
 void MTNode::SetKey(uint32_t position, MTKeyView key) {
+  assert(position < GetKeyCount() && key.size() >= m_layout->keySize);
   std::memcpy(KeyBytes(position), key.data(), m_layout->keySize);
   m_page->changed = true;
 }
@@ -42,11 +43,13 @@ void MTNode::Clear() {
 
 void MTNode::OpenGap(uint32_t position, uint32_t count) {
   const uint32_t present = GetKeyCount();
+  assert(position <= present && count <= m_layout->maxKeys - present);
   CopyEntries(position + count, *this, position, present - position);
   SetWord(MTNodeLayout::kCountOffset, present + count);
 }
 
 void MTNode::CloseGap(uint32_t position, uint32_t count) {
+  assert(position <= GetKeyCount() && count <= GetKeyCount() - position);
   const uint32_t left = GetKeyCount() - count;
   CopyEntries(position, *this, position + count, left - position);
   std::memset(ValueBytes(left), 0, count * MTNodeLayout::kValueSize);

@@ -15,6 +15,7 @@
 
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 #include <utility>
 #include <vector>
@@ -55,7 +56,8 @@ struct MTPage {
 };
 
 // A view of a cached page that keeps it in the cache. It must be gone before its MTPageFile is
-// closed or refreshed. Positions are not checked.
+// closed or refreshed. Positions and counts are the caller's to keep within the node; only
+// assertions check them, as no sanitizer sees an overrun inside a page.
 class MTNode {
  public:
   MTNode() = default;
@@ -83,10 +85,14 @@ class MTNode {
   bool Underflows() const { return GetKeyCount() < m_layout->minKeys && !IsLastNode(); }
 
   uint32_t Child(uint32_t position) const {
+    assert(position <= GetKeyCount());
     return Word(MTNodeLayout::kLinkOffset + position * MTNodeLayout::kValueSize);
   }
   uint32_t Value(uint32_t position) const { return Child(position + 1); }
-  MTKeyView Key(uint32_t position) const { return {KeyBytes(position), m_layout->keySize}; }
+  MTKeyView Key(uint32_t position) const {
+    assert(position < GetKeyCount());
+    return {KeyBytes(position), m_layout->keySize};
+  }
   MTKeyView LastKey() const { return Key(GetKeyCount() - 1); }
 
   // The first position from `low` on for which `isBefore(position)` is false, or the key count.

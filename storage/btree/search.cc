@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "sql/evaluation/match.h"
 #include "storage/btree/cursor.h"
 #include "storage/btree/mt_index.h"
 #include "system/planar/tolerance.h"
@@ -26,10 +27,6 @@ struct Limit {
 
 Limit Including(const Bound& bound) { return {&bound, true}; }
 Limit Excluding(const Bound& bound) { return {&bound, false}; }
-
-std::u16string_view WithoutTrailingBlanks(std::u16string_view text) {
-  return text.substr(0, text.find_last_not_of(u' ') + 1);
-}
 
 bool IsList(SqlSearchOperator relation) {
   return relation == SEARCH_IN || relation == SEARCH_NOT_IN;

@@ -13,9 +13,6 @@
 namespace tabrinx {
 namespace {
 
-// The projection option of a query whose shapes leave the table's coordinate system.
-constexpr int32_t kOutputProjectionOption = 4;
-
 bool IsSameSystem(ISpatialReference* a, ISpatialReference* b) {
   if (a == b) return true;
   const InterfacePtr<ICompareCoordinateSystems> comparable = a;

@@ -17,7 +17,7 @@ HRESULT QueryRange(const ValueRange& range, double* min, double* max) {
 }  // namespace
 
 HRESULT Envelope::IsEmpty(VARIANT_BOOL* empty) {
-  return empty ? Answer(empty, m_extent.IsEmpty()) : E_POINTER;
+  return empty ? VerdictAndOptionalFlag(empty, m_extent.IsEmpty()) : E_POINTER;
 }
 
 HRESULT Envelope::SetEmpty() {

@@ -73,7 +73,7 @@ struct IGeometry5 : IGeometry4 {
 };
 
 // No geometry can test its relation to another: each of these stores false and answers E_NOTIMPL,
-// and spatial filters fall back on envelopes.
+// and so does a spatial filter that needs more than the envelopes.
 struct IRelationalOperator : IUnknown {
   TABRINX_INTERFACE(IRelationalOperator, IUnknown);
   HRESULT Relation1(IGeometry*, VARIANT_BOOL* holds) { return CannotTell(holds); }

@@ -79,7 +79,7 @@ HRESULT GeometryBase::Reserved(uint32_t, void* argument) {
 
 HRESULT GeometryBase::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
   if (!other || !identical) return E_POINTER;
-  return Answer(identical, other == this);
+  return VerdictAndOptionalFlag(identical, other == this);
 }
 
 GeometryBase* GeometryBase::OfSameType(IClone* other) const {

@@ -27,7 +27,7 @@ HRESULT ShapeGeometry::GetClassObjectID(CLSID* classId) const {
 }
 
 HRESULT ShapeGeometry::IsEmpty(VARIANT_BOOL* empty) {
-  return empty ? Answer(empty, m_isEmpty) : E_POINTER;
+  return empty ? VerdictAndOptionalFlag(empty, m_isEmpty) : E_POINTER;
 }
 
 HRESULT ShapeGeometry::SetEmpty() {
@@ -143,7 +143,8 @@ HRESULT ShapeGeometry::IsEqual(IClone* other, VARIANT_BOOL* equal) {
   if (!other || !equal) return E_POINTER;
   GeometryBase* sibling = OfSameType(other);
   if (m_geometryType == GeometryType::kPoint) {
-    return Answer(equal, sibling && std::ranges::equal(m_shape, sibling->GetShapeBytes()));
+    return VerdictAndOptionalFlag(equal,
+                                  sibling && std::ranges::equal(m_shape, sibling->GetShapeBytes()));
   }
   *equal = VARIANT_FALSE;
   return IsPoly() && !sibling ? S_FALSE : E_NOTIMPL;

@@ -1,4 +1,5 @@
-// How spatial references and geometries hand their answers out.
+// How schema objects, spatial references and geometries hand their answers out. Like StoreResult,
+// the functions named Store... need their output and answer E_POINTER without it.
 #pragma once
 
 #include "platform/automation.h"
@@ -6,10 +7,18 @@
 
 namespace tabrinx {
 
-// Through `out`, unless that is null, and as S_OK for yes or S_FALSE for no.
-inline HRESULT Answer(VARIANT_BOOL* out, bool yes) {
-  if (out) *out = ToVariantBool(yes);
-  return yes ? S_OK : S_FALSE;
+// S_OK for yes and S_FALSE for no.
+inline HRESULT Verdict(bool yes) { return yes ? S_OK : S_FALSE; }
+
+// The verdict, and the same as a flag for a caller who gives a place for it.
+inline HRESULT VerdictAndOptionalFlag(VARIANT_BOOL* out, bool yes) {
+  if (out != nullptr) *out = ToVariantBool(yes);
+  return Verdict(yes);
+}
+
+// S_OK whatever the flag is.
+inline HRESULT StoreFlag(VARIANT_BOOL* out, bool flag) {
+  return StoreResult(out, ToVariantBool(flag));
 }
 
 // Of UTF-16 with its NUL.
@@ -18,11 +27,11 @@ inline int32_t TextBytes(TextView text) {
 }
 
 // As a new BSTR, and optionally its size.
-inline HRESULT ReturnText(TextView text, BSTR* copy, int32_t* bytes = nullptr) {
-  if (!copy) return E_POINTER;
-  *copy = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
-  if (bytes) *bytes = TextBytes(text);
-  return *copy ? S_OK : E_OUTOFMEMORY;
+inline HRESULT StoreText(BSTR* out, TextView text, int32_t* bytes = nullptr) {
+  if (out == nullptr) return E_POINTER;
+  *out = SysAllocStringLen(text.data(), static_cast<uint32_t>(text.size()));
+  if (bytes != nullptr) *bytes = TextBytes(text);
+  return *out != nullptr ? S_OK : E_OUTOFMEMORY;
 }
 
 }  // namespace tabrinx

@@ -30,7 +30,8 @@ Variant& Variant::operator=(const VARIANT& source) {
 }
 
 Variant& Variant::operator=(Variant&& source) noexcept {
-  TABRINX_ASSERT(VariantMove(this, &source) == S_OK);
+  const HRESULT moved = VariantMove(this, &source);
+  TABRINX_ASSERT(moved == S_OK);
   return *this;
 }
 

@@ -27,7 +27,10 @@ class Variant : public VARIANT {
   explicit Variant(const char16_t* text) : Variant() { *this = text; }
   explicit Variant(TextView text) : Variant() { SetText(text); }
   explicit Variant(IUnknown* object) : Variant() { *this = object; }
-  ~Variant() { TABRINX_ASSERT(VariantClear(this) == S_OK); }
+  ~Variant() {
+    const HRESULT cleared = VariantClear(this);
+    TABRINX_ASSERT(cleared == S_OK);
+  }
 
   static Variant Null() { return Variant(0, VT_NULL); }
 

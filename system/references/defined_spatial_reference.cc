@@ -53,7 +53,7 @@ DefinedSpatialReference::DefinedSpatialReference(const DefinedSpatialReference& 
 
 HRESULT DefinedSpatialReference::GetName(BSTR* name) {
   char buffer[KX_NAME_MAX];
-  return ReturnText(FromUtf8(kx_coordsys_name(CoordSys(), buffer)), name);
+  return StoreText(name, FromUtf8(kx_coordsys_name(CoordSys(), buffer)));
 }
 
 HRESULT DefinedSpatialReference::GetFactoryCode(int32_t* code) {
@@ -142,15 +142,15 @@ HRESULT DefinedSpatialReference::ExportToText(BSTR* text, int32_t* bytes) {
 
   char buffer[KX_BUFFER_MAX];
   if (kx_object_to_string_opts_len(definition, 0, sizeof buffer, buffer) != 0) return E_FAIL;
-  return ReturnText(FromUtf8(buffer), text, bytes);
+  return StoreText(text, FromUtf8(buffer), bytes);
 }
 
 HRESULT DefinedSpatialReference::IsEqualCoordinateSystem(IUnknown* other, VARIANT_BOOL* equal) {
-  return Answer(equal, IsEqualTo(other, /*compareVertical=*/false));
+  return VerdictAndOptionalFlag(equal, IsEqualTo(other, /*compareVertical=*/false));
 }
 
 HRESULT DefinedSpatialReference::IsEqual(IClone* other, VARIANT_BOOL* equal) {
-  return Answer(equal, IsEqualTo(other, /*compareVertical=*/true));
+  return VerdictAndOptionalFlag(equal, IsEqualTo(other, /*compareVertical=*/true));
 }
 
 bool DefinedSpatialReference::IsEqualTo(IUnknown* other, bool compareVertical) {

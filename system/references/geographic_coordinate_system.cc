@@ -65,12 +65,12 @@ HRESULT GeographicCoordinateSystem::NotifyChanged() {
 HRESULT GeographicCoordinateSystem::IsEqualCoordinateSystemWithOption(IUnknown* other,
                                                                       VARIANT_BOOL compareVertical,
                                                                       VARIANT_BOOL* equal) {
-  if (!IsEqualTo(other, compareVertical)) return Answer(equal, false);
+  if (!IsEqualTo(other, compareVertical)) return VerdictAndOptionalFlag(equal, false);
   double otherLeft;
   InterfacePtr<IGeographicCoordinateSystem2>(other)->GetLeftLongitude(VARIANT_FALSE, &otherLeft);
   // A range that is not set differs from none.
   const bool rangesDiffer = std::abs(m_leftLongitude - otherLeft) > AngularTolerance();
-  return Answer(equal, !rangesDiffer);
+  return VerdictAndOptionalFlag(equal, !rangesDiffer);
 }
 
 // The unit

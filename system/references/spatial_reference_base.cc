@@ -43,15 +43,15 @@ HRESULT SpatialReferenceBase::GetPrecisionData(SpatialReferencePrecision** preci
 }
 
 HRESULT SpatialReferenceBase::HasXYPrecision(VARIANT_BOOL* has) {
-  return Answer(has, m_precision.Has(kXYValues));
+  return VerdictAndOptionalFlag(has, m_precision.Has(kXYValues));
 }
 
 HRESULT SpatialReferenceBase::HasZPrecision(VARIANT_BOOL* has) {
-  return Answer(has, m_precision.Has(kZValues));
+  return VerdictAndOptionalFlag(has, m_precision.Has(kZValues));
 }
 
 HRESULT SpatialReferenceBase::HasMPrecision(VARIANT_BOOL* has) {
-  return Answer(has, m_precision.Has(kMValues));
+  return VerdictAndOptionalFlag(has, m_precision.Has(kMValues));
 }
 
 HRESULT SpatialReferenceBase::IsXYPrecisionEqual(ISpatialReference* other, VARIANT_BOOL* equal) {
@@ -71,7 +71,8 @@ HRESULT SpatialReferenceBase::IsGridEqual(ValueKind kind, ISpatialReference* oth
   if (!other) return E_POINTER;
   SpatialReferencePrecision* precision = nullptr;
   RETURN_IF_FAILED(other->GetPrecisionData(&precision));
-  return Answer(equal, HasComparableGrids(other) && m_precision.IsKindEqual(kind, *precision));
+  return VerdictAndOptionalFlag(
+      equal, HasComparableGrids(other) && m_precision.IsKindEqual(kind, *precision));
 }
 
 HRESULT SpatialReferenceBase::SetXYOriginAndScale(double x, double y, double scale) {
@@ -144,7 +145,7 @@ HRESULT SpatialReferenceBase::ReturnGridValues(ValueKind zOrM, double* origin, d
 }
 
 HRESULT SpatialReferenceBase::GetPrecisionFlag(VARIANT_BOOL* flag) {
-  return Answer(flag, m_precision.GetPrecisionFlag());
+  return VerdictAndOptionalFlag(flag, m_precision.GetPrecisionFlag());
 }
 
 HRESULT SpatialReferenceBase::SetPrecisionFlag(VARIANT_BOOL flag) {
@@ -252,8 +253,9 @@ HRESULT SpatialReferenceBase::IsToleranceEqual(ValueKind kind, IUnknown* other,
   if (!other || !equal) return E_POINTER;
   const InterfacePtr<SpatialReferenceBase> sibling =
       InterfacePtr<ISpatialReferenceTolerance>(other);
-  return Answer(equal, sibling && CompareDoublesNaN(m_tolerances[kind], sibling->m_tolerances[kind],
-                                                    true) == 0);
+  return VerdictAndOptionalFlag(
+      equal,
+      sibling && CompareDoublesNaN(m_tolerances[kind], sibling->m_tolerances[kind], true) == 0);
 }
 
 }  // namespace tabrinx

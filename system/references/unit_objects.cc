@@ -29,7 +29,7 @@ kx_authority* KxAuthorityRef::MakeModified(const char16_t* name, int32_t code,
 template <class I>
 HRESULT Unit<I>::GetName(BSTR* name) {
   char buffer[KX_NAME_MAX];
-  return ReturnText(FromUtf8(kx_unit_name(m_unit.get(), buffer)), name);
+  return StoreText(name, FromUtf8(kx_unit_name(m_unit.get(), buffer)));
 }
 
 template <class I>
@@ -45,12 +45,12 @@ HRESULT Unit<I>::GetConversionFactor(double* factor) {
 
 template <class I>
 HRESULT Unit<I>::GetAuthorityName(BSTR* name) {
-  return ReturnText(Authority().GetName(), name);
+  return StoreText(name, Authority().GetName());
 }
 
 template <class I>
 HRESULT Unit<I>::GetAuthorityVersion(BSTR* version) {
-  return ReturnText(Authority().GetVersion(), version);
+  return StoreText(version, Authority().GetVersion());
 }
 
 template <class I>

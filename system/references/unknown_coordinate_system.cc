@@ -10,7 +10,7 @@ HRESULT UnknownCoordinateSystem::IsPrecisionEqual(ISpatialReference* other, VARI
   RETURN_IF_FAILED(other->GetPrecisionData(&precision));
   bool same = false;
   const HRESULT result = m_precision.IsEqual(*precision, &same);
-  Answer(equal, same);
+  VerdictAndOptionalFlag(equal, same);
   return result;
 }
 
@@ -38,11 +38,11 @@ HRESULT UnknownCoordinateSystem::GetSizeMax(uint64_t* size) {
 }
 
 HRESULT UnknownCoordinateSystem::IsEqualCoordinateSystem(IUnknown* other, VARIANT_BOOL* equal) {
-  return Answer(equal, InterfacePtr<IUnknownCoordinateSystem>(other) != nullptr);
+  return VerdictAndOptionalFlag(equal, InterfacePtr<IUnknownCoordinateSystem>(other) != nullptr);
 }
 
 HRESULT UnknownCoordinateSystem::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
-  return Answer(identical, IsSameObject(this, other));
+  return VerdictAndOptionalFlag(identical, IsSameObject(this, other));
 }
 
 HRESULT UnknownCoordinateSystem::Clone(IClone** copy) {

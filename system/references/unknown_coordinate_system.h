@@ -17,7 +17,7 @@ class UnknownCoordinateSystem final
 
   explicit UnknownCoordinateSystem(IUnknown* outer = nullptr) : Extends(outer) { ApplyDefaults(); }
 
-  HRESULT GetName(BSTR* name) override { return ReturnText(kName, name); }
+  HRESULT GetName(BSTR* name) override { return StoreText(name, kName); }
   HRESULT GetFactoryCode(int32_t* code) override { return StoreResult(code, 0); }
   HRESULT GetSpatialReferenceBlock(SpatialReferenceBlock** block) override {
     return StoreResult(block, nullptr);
@@ -41,7 +41,7 @@ class UnknownCoordinateSystem final
   }
   HRESULT ImportFromText(TextView text, int32_t* bytesRead) override;
   HRESULT ExportToText(BSTR* text, int32_t* bytes) override {
-    return ReturnText(kDefinitionText, text, bytes);
+    return StoreText(text, kDefinitionText, bytes);
   }
   HRESULT GetSizeMax(uint64_t* size) override;
 

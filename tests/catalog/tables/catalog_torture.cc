@@ -2,7 +2,7 @@
 // at random. The workspace must always open, every acknowledged row must be there exactly once, and
 // no name may be registered twice.
 //
-//   catalog_catalog_torture [seconds]
+//   catalog_tables_catalog_torture [seconds]
 
 #include <algorithm>
 #include <atomic>

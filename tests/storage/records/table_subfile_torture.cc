@@ -1,7 +1,7 @@
 // A writer changes records at random and is killed at a random moment, again and again. Afterwards
 // every change that it saw succeed must be there, and the one under way either whole or not at all.
 //
-//   storage_tablesubfile_torture [seconds]
+//   storage_records_table_subfile_torture [seconds]
 
 #include <algorithm>
 #include <atomic>

@@ -4,7 +4,7 @@
 //  - the attribute and spatial indexes answer as a scan does.
 //
 // Two writers run at once, taking the write lock in turns.
-// Usage: storage_table_torture [rounds [seed]]
+// Usage: storage_standard_table_torture [rounds [seed]]
 
 #include <atomic>
 #include <cstdio>

@@ -1,7 +1,7 @@
 // Processes open, empty, delete and move a few files at random while they are being killed. Whoever
 // has a file open checks that it keeps its name and what was written to it.
 //
-//   system_filesharing_torture [seconds]
+//   system_files_file_sharing_torture [seconds]
 
 #include <sched.h>
 
