@@ -32,6 +32,11 @@ class Field final : public SchemaObject<Field, IFieldEdit2, IModelInfo, IFieldIm
   bool HasDefaultValue() const { return m_hasDefaultValue; }
   // As it was put, not converted to the field's type; VT_NULL when there is none.
   const Variant& DefaultValue() const { return m_defaultValue; }
+  // Makes it a field that never had a default, which putting VT_NULL does not.
+  void ClearDefaultValue() {
+    m_defaultValue.SetNull();
+    Write(m_hasDefaultValue, false);
+  }
   // Both may be null, the first always unless the type is Geometry. No reference is added.
   GeometryDef* GetGeometryDef() const {
     return m_type == qarvFieldTypeGeometry ? m_geometryDef.Get() : nullptr;

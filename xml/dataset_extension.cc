@@ -1,7 +1,7 @@
 #include "xml/dataset_extension.h"
 
-#include "xml/document.h"
-#include "xml/nodes.h"
+#include "xml/tree/document.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx {
 

@@ -1,8 +1,8 @@
 #include "xml/stored_definition.h"
 
-#include "xml/document.h"
 #include "xml/namespaces.h"
-#include "xml/nodes.h"
+#include "xml/tree/document.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx {
 namespace {

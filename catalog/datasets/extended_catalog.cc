@@ -1,7 +1,7 @@
 #include "catalog/datasets/extended_catalog.h"
 
 #include "catalog/items/item_types.h"
-#include "xml/data_element.h"
+#include "xml/elements/data_element.h"
 #include "xml/exception.h"
 #include "xml/stored_definition.h"
 

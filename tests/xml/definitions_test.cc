@@ -5,10 +5,10 @@
 
 #include "system/result_codes.h"
 #include "tests/support/scratch_folder.h"
-#include "xml/context.h"
 #include "xml/dataset_extension.h"
-#include "xml/nodes.h"
 #include "xml/stored_definition.h"
+#include "xml/tree/context.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
 namespace {

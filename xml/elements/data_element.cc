@@ -1,6 +1,6 @@
-#include "xml/data_element.h"
+#include "xml/elements/data_element.h"
 
-#include "xml/nodes.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
 

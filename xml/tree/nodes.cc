@@ -1,4 +1,4 @@
-#include "xml/nodes.h"
+#include "xml/tree/nodes.h"
 
 #include <libxml/chvalid.h>
 

@@ -6,9 +6,10 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 
-#include "xml/document.h"
 #include "xml/namespaces.h"
+#include "xml/tree/document.h"
 
 namespace tabrinx::XMLImplementation {
 
@@ -19,6 +20,8 @@ class BaseXMLContext {
   BaseXMLContext() = default;
   // Throws as ParsedXmlDocument::RequireRoot does, so a context that was made has a root.
   BaseXMLContext(std::string_view xml, XmlSource source);
+  // Takes over a caller's document, which has a root.
+  explicit BaseXMLContext(ParsedXmlDocument document) : m_document(std::move(document)) {}
   BaseXMLContext(const BaseXMLContext&) = delete;
   BaseXMLContext& operator=(const BaseXMLContext&) = delete;
   virtual ~BaseXMLContext() = default;
@@ -27,9 +30,10 @@ class BaseXMLContext {
   xmlNode* GetRoot() const { return m_document.GetRoot(); }
   NamespaceVersion GetNamespaceVersion() const { return m_namespaceVersion; }
 
-  // The document's text as it is, and with the prefix that callers know.
+  // The document's text as it is, with the prefix that callers know, and with the one to store.
   std::string Save() const { return m_document.Save(); }
   std::string GetXml() const;
+  std::string GetStoredXml() const;
 
   // By the declaration of "typens", which counts only from that of the namespace of the root's
   // first attribute on. Whatever is not recognised is taken for the latest version.

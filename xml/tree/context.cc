@@ -1,9 +1,9 @@
-#include "xml/context.h"
+#include "xml/tree/context.h"
 
 #include <utility>
 
-#include "xml/nodes.h"
 #include "xml/stored_definition.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
 
@@ -11,6 +11,8 @@ BaseXMLContext::BaseXMLContext(std::string_view xml, XmlSource source)
     : m_document(xml), m_namespaceVersion(DetectSchemaVersion(m_document.RequireRoot(source))) {}
 
 std::string BaseXMLContext::GetXml() const { return ConvertTypensToQarvPrefix(Save()); }
+
+std::string BaseXMLContext::GetStoredXml() const { return ConvertQarvToTypensPrefix(Save()); }
 
 NamespaceVersion BaseXMLContext::DetectSchemaVersion(const xmlNode* root) {
   if (root == nullptr || root->properties == nullptr) return NamespaceVersion::k10;

@@ -1,4 +1,4 @@
-#include "xml/document.h"
+#include "xml/tree/document.h"
 
 #include <libxml/parser.h>
 #include <libxml/xmlsave.h>
@@ -9,7 +9,7 @@
 
 #include "system/result_codes.h"
 #include "xml/exception.h"
-#include "xml/nodes.h"
+#include "xml/tree/nodes.h"
 
 namespace tabrinx {
 namespace {
