@@ -311,6 +311,13 @@ int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name
   return HasOtherOpeners(handle) ? EBUSY : ErrorOf(unlink(name.c_str()));
 }
 
+int RemoveSharedFile(const std::string& name) {
+  if (IsOtherThanRegularFile(name)) return ErrorOf(unlink(name.c_str()));
+  return ChangeName(name, [&](const SharedFileHandle&, mode_t mode) {
+    return (mode & kAnyWriteBit) == 0 ? EACCES : ErrorOf(unlink(name.c_str()));
+  });
+}
+
 int MoveSharedFile(const std::string& from, const std::string& to) {
   if (IsOtherThanRegularFile(from)) return RenameToFreeName(from, to);
   return ChangeName(from, [&](const SharedFileHandle& handle, mode_t) {
@@ -325,7 +332,7 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
   for (;;) {
     int error = ChangeName(to, [&](const SharedFileHandle&, mode_t mode) {
       if ((mode & kAnyWriteBit) == 0) return EACCES;
-      chmod(from.c_str(), mode & kPermissionBits);
+      CopyFileRights(to, from);
       return renameOver();
     });
     if (error != ENOENT) return error;
@@ -333,6 +340,22 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
     error = RenameToFreeName(from, to);
     if (error != EEXIST || access(from.c_str(), F_OK) != 0) return error;
   }
+}
+
+void CopyFileRights(const std::string& model, const std::string& name) {
+  struct stat status;
+  if (stat(model.c_str(), &status) != 0) return;
+  // Through a descriptor, so that a link that somebody puts under the name gives nothing away.
+  const int descriptor = TEMP_FAILURE_RETRY(
+      open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  if (descriptor < 0) return;
+  // Only root can give a file away, but any member of the group can give it to the group.
+  constexpr auto kSameOwner = static_cast<uid_t>(-1);
+  for (const uid_t owner : {status.st_uid, kSameOwner}) {
+    if (fchown(descriptor, owner, status.st_gid) == 0) break;
+  }
+  fchmod(descriptor, status.st_mode & kPermissionBits);
+  close(descriptor);
 }
 
 int SetByteLock(int descriptor, int64_t offset, int64_t length, ByteLock lock) {

@@ -53,8 +53,12 @@ bool HasOtherOpeners(const SharedFileHandle& handle);
 int DeleteSharedFile(const std::string& name);
 // The same for the file of `handle`, whose own opening is not in the way. Its byte locks stay.
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name);
+// Deletes the file whoever has it open.
+int RemoveSharedFile(const std::string& name);
 int MoveSharedFile(const std::string& from, const std::string& to);
 int ReplaceSharedFile(const std::string& from, const std::string& to);
+// Gives `name` the owner, group and permissions of `model`, as far as this process may.
+void CopyFileRights(const std::string& model, const std::string& name);
 
 // Locks on bytes of a file, which need not exist. They belong to one opening of the file and end
 // with it. An exclusive lock needs a descriptor that may write.

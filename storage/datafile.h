@@ -117,6 +117,38 @@ class Datafile {
   // Drops all rows; object ids start at 1 again.
   virtual HRESULT Truncate() = 0;
   virtual HRESULT Upgrade(int32_t /*databaseVersion*/) { return S_OK; }
+  // Gives the space of deleted and moved rows back. Rows keep their ids, and cursors read on; the
+  // ids of deleted rows above the highest row are given out again.
+  virtual HRESULT Compact() { return E_NOTIMPL; }
+
+  // --- Changing fields ---------------------------------------------------------------------------
+  // Each succeeds exactly when the change was made, and works while others have the table open. The
+  // table then has a new field set: earlier cursors and values no longer fit when fields came, went
+  // or were renamed. Names are compared without case; an unknown one is kErrFieldNotFound.
+
+  // Normalises `field` (storage/name_rules.h) and appends a copy. Rows read NULL in it, or get a
+  // GlobalID each. For a managed raster field it also calls EnsureRasterSideTables.
+  virtual HRESULT AddField(IField* /*field*/) { return E_NOTIMPL; }
+  // Its indexes go with it.
+  virtual HRESULT DeleteField(TextView /*name*/) { return E_NOTIMPL; }
+  virtual HRESULT RenameField(TextView /*oldName*/, TextView /*newName*/) { return E_NOTIMPL; }
+  virtual HRESULT AlterFieldEditable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
+  // Takes over type, length, precision and scale; `definition` may differ in nothing else. The type
+  // can change only while there are no rows.
+  virtual HRESULT AlterFieldDefinition(TextView /*name*/, IField* /*definition*/) {
+    return E_NOTIMPL;
+  }
+  virtual HRESULT AlterFieldLength(TextView /*name*/, int32_t /*length*/) { return E_NOTIMPL; }
+  virtual HRESULT AlterFieldIsNullable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
+
+  // --- Rasters -----------------------------------------------------------------------------------
+
+  // Has the catalogue create the four "fras_" tables of a managed raster field; S_FALSE for a table
+  // without one. The catalogue calls it for a new table, once it can create further ones.
+  virtual HRESULT EnsureRasterSideTables(TextView /*keyword*/) { return S_FALSE; }
+  // Gives the raster field's definition that spatial reference, to be stored by SaveHeaderIfDirty.
+  // E_FAIL unless the table has both a raster and a geometry field.
+  virtual HRESULT UpdateRasterDef(ISpatialReference* spatialReference) = 0;
 
   // --- Reading rows ------------------------------------------------------------------------------
 

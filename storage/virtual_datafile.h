@@ -29,6 +29,8 @@ class VirtualDatafile final : public Datafile {
   HRESULT Rename(std::u16string_view) override { return S_FALSE; }
   HRESULT SetGuid(const GUID&) override { return S_FALSE; }
   HRESULT Truncate() override { return S_FALSE; }
+  HRESULT Compact() override { return S_OK; }
+  HRESULT UpdateRasterDef(ISpatialReference*) override { return S_FALSE; }
 
   int32_t GetRowCount() override { return 0; }
   int32_t GetMinObjectID() override { return 0; }

@@ -17,6 +17,7 @@ namespace tabrinx {
 // Its members are implemented by subject:
 //   standard_datafile.cc   opening, locks, refreshing, the header and the extent
 //   table_maintenance.cc   creating, deleting, renaming, truncating and upgrading
+//   raster_tables.cc       the side tables of a managed raster field
 //   table_rows.cc          reading and writing rows
 //   table_indexes.cc       indexes and searches
 class StandardDatafile final : public Datafile, private IndexedTable {
@@ -50,6 +51,9 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SetGuid(const GUID&) override { return E_FAIL; }
   HRESULT Truncate() override;
   HRESULT Upgrade(int32_t databaseVersion) override;
+
+  HRESULT EnsureRasterSideTables(TextView keyword) override;
+  HRESULT UpdateRasterDef(ISpatialReference* spatialReference) override;
 
   int32_t GetRowCount() override;
   int32_t GetMinObjectID() override;

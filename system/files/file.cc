@@ -280,6 +280,10 @@ bool File::Delete(std::u16string_view name) {
   return Succeeds(DeleteSharedFile(NativeFileName(name)));
 }
 
+bool File::Remove(std::u16string_view name) {
+  return Succeeds(RemoveSharedFile(NativeFileName(name)));
+}
+
 bool File::Move(std::u16string_view from, std::u16string_view to) {
   const int error = MoveSharedFile(NativeFileName(from), NativeFileName(to));
   if (error == EXDEV) return Copy(from, to, /*failIfExists=*/true) && Delete(from);
@@ -288,6 +292,20 @@ bool File::Move(std::u16string_view from, std::u16string_view to) {
 
 bool File::Replace(std::u16string_view from, std::u16string_view to) {
   return Succeeds(ReplaceSharedFile(NativeFileName(from), NativeFileName(to)));
+}
+
+void File::CopyRights(std::u16string_view model, std::u16string_view name) {
+  CopyFileRights(NativeFileName(model), NativeFileName(name));
+}
+
+bool File::SyncFolder(std::u16string_view folder) {
+  const std::string name = folder.empty() ? "." : NativeFileName(folder);
+  const int descriptor = TEMP_FAILURE_RETRY(open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (descriptor < 0) return false;
+  const int error = TEMP_FAILURE_RETRY(fsync(descriptor)) == 0 ? 0 : errno;
+  close(descriptor);
+  // Some file systems cannot sync a folder, and must stay usable.
+  return Succeeds(error == EINVAL ? 0 : error);
 }
 
 bool File::Copy(std::u16string_view from, std::u16string_view to, bool failIfExists) {

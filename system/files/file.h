@@ -113,11 +113,18 @@ class File {
   static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes);
   // Refuses open and read-only files. Removes a symbolic link itself.
   static bool Delete(std::u16string_view name);
+  // Delete that ignores holders. They keep the file, and IsCurrent tells them that it is gone.
+  static bool Remove(std::u16string_view name);
   // Refuses an open source and an existing target.
   static bool Move(std::u16string_view from, std::u16string_view to);
   // Puts `from`, which the caller has flushed and closed, in the place of `to` in one step, with
-  // the permissions of `to`. Those who have the old file open keep it until they reopen.
+  // the rights of `to`. Those who have the old file open keep it until they reopen.
   static bool Replace(std::u16string_view from, std::u16string_view to);
+  // Gives `name` the owner, group and permissions of `model`, as far as this process may.
+  static void CopyRights(std::u16string_view model, std::u16string_view name);
+  // Waits until the names in the folder are on the disk. No other call does: a file that was
+  // created, moved, replaced or deleted may be as before after a power cut.
+  static bool SyncFolder(std::u16string_view folder);
   static bool Copy(std::u16string_view from, std::u16string_view to, bool failIfExists);
   // Makes the folder and its missing parents; true when it is there afterwards.
   static bool CreateDirectoryTree(std::u16string_view path);

@@ -121,6 +121,8 @@ int fdatasync(int) {
   return Fail();
 }
 
+int fsync(int descriptor) { return fdatasync(descriptor); }
+
 int flock(int descriptor, int operation) noexcept {
   g_holdsGate = operation != LOCK_UN;
   return REAL(flock)(descriptor, operation);

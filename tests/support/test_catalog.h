@@ -29,6 +29,13 @@ class TestCatalog final : public TableCatalog {
                       std::u16string_view keyword = {}) {
     return Cache(name, table, [&](Datafile& made) { return made.Create(fields, keyword); });
   }
+  HRESULT CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                      Datafile** table) override {
+    if (Path(m_folder, name, u"kvttable").Exists()) return kErrTableExists;
+    Datafile* made = nullptr;
+    RETURN_IF_FAILED(CreateTable(name, fields, &made, keyword));
+    return table != nullptr ? StoreResult(table, made) : ReleaseDatafile(name);
+  }
   HRESULT OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) override {
     return Cache(name, table, [&](Datafile& cached) { return cached.Open(mode); });
   }
