@@ -60,6 +60,10 @@ class Datafile {
   const std::u16string& GetName() const { return m_name; }
   void SetName(std::u16string_view name) { m_name = name; }
   const GUID& GetGuid() const { return m_guid; }
+  // The catalogue retires the object of a table that it has deleted. Such an object never opens
+  // again (kErrTableNotFound), since its file name may come to be that of another table.
+  void Retire() { m_isRetired = true; }
+  bool IsRetired() const { return m_isRetired; }
   bool IsTemporary() const { return m_isTemporary; }
   OpenMode GetOpenMode() const { return m_mode; }
   bool IsLoadOnlyMode() const { return m_loadOnlyMode; }
@@ -226,6 +230,7 @@ class Datafile {
   OpenMode m_mode = OpenMode::kReadOnly;
   GUID m_guid = GUID_NULL;
   const bool m_isTemporary;
+  bool m_isRetired = false;
   bool m_loadOnlyMode = false;
   uint64_t m_changeCount = 0;
   TableSchema m_schema;

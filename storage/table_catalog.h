@@ -66,9 +66,10 @@ class TableCatalog {
   // Hands out the shared object of a table; each success needs one ReleaseDatafile.
   virtual HRESULT OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) = 0;
   virtual HRESULT ReleaseDatafile(std::u16string_view name) = 0;
-  // With `table`, the new table is handed out open for writing, as by OpenDatafile.
-  virtual HRESULT CreateTable(std::u16string_view name, IFields* fields,
-                              std::u16string_view keyword, Datafile** table) = 0;
+  // Makes a table that serves another and has no item. With `table`, it is handed out open for
+  // writing, as by OpenDatafile.
+  virtual HRESULT CreateSideTable(std::u16string_view name, IFields* fields,
+                                  std::u16string_view keyword, Datafile** table) = 0;
 
   // Locks nest: each successful SetTableLock needs one FreeTableLock.
   virtual HRESULT SetTableLock(std::u16string_view name, LockKind kind) = 0;

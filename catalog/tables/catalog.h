@@ -113,7 +113,11 @@ class Catalog : public TableCatalog {
   // Checks the name but not the fields: see ValidateFieldSet in storage/name_rules.h. With `table`,
   // the new table is open for writing and must be given back.
   HRESULT CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword = {},
-                      Datafile** table = nullptr) override;
+                      Datafile** table = nullptr);
+  HRESULT CreateSideTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                          Datafile** table) override {
+    return CreateTable(name, fields, keyword, table);
+  }
   // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
   // open or locked.
   HRESULT DeleteTable(std::u16string_view name);

@@ -72,14 +72,14 @@ HRESULT CreateColumnIndex(Datafile& table, const Column& column) {
   return table.CreateIndex(index);
 }
 
-HRESULT CreateSideTable(TableCatalog* catalog, TextView name, std::span<const Column> columns,
-                        TextView keyword) {
+HRESULT CreateRasterTable(TableCatalog* catalog, TextView name, std::span<const Column> columns,
+                          TextView keyword) {
   const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
   for (const Column& column : columns) {
     RETURN_IF_FAILED(fields->AddField(MakeField(column.name, column.type, column.length)));
   }
   Datafile* table = nullptr;
-  RETURN_IF_FAILED(catalog->CreateTable(name, fields, keyword, &table));
+  RETURN_IF_FAILED(catalog->CreateSideTable(name, fields, keyword, &table));
   const DatafileHolder holder(catalog, name);
   for (const Column& column : columns) {
     // The table is of use without the index too.
@@ -93,7 +93,7 @@ HRESULT CreateSideTable(TableCatalog* catalog, TextView name, std::span<const Co
 HRESULT StandardDatafile::EnsureRasterSideTables(TextView keyword) {
   if (m_schema.rasterField == kNoField || m_schema.rasterKind != ManagedRaster) return S_FALSE;
   for (const SideTable& side : kSideTables) {
-    RETURN_IF_FAILED(CreateSideTable(m_catalog, side.prefix + m_name, side.columns, keyword));
+    RETURN_IF_FAILED(CreateRasterTable(m_catalog, side.prefix + m_name, side.columns, keyword));
   }
   return S_OK;
 }

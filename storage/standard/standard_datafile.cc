@@ -40,6 +40,7 @@ StandardDatafile::~StandardDatafile() { Close(); }
 // --- Opening and closing -------------------------------------------------------------------------
 
 HRESULT StandardDatafile::Open(OpenMode mode) {
+  if (m_isRetired) return kErrTableNotFound;
   const bool wasOpen = IsOpen();
   if (wasOpen && m_mode >= mode) return Refresh();
   const bool isFirstOpening = m_schema.fields == nullptr;

@@ -29,8 +29,8 @@ class TestCatalog final : public TableCatalog {
                       std::u16string_view keyword = {}) {
     return Cache(name, table, [&](Datafile& made) { return made.Create(fields, keyword); });
   }
-  HRESULT CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
-                      Datafile** table) override {
+  HRESULT CreateSideTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
+                          Datafile** table) override {
     if (Path(m_folder, name, u"kvttable").Exists()) return kErrTableExists;
     Datafile* made = nullptr;
     RETURN_IF_FAILED(CreateTable(name, fields, &made, keyword));
