@@ -32,11 +32,13 @@ inline SeriesTerms ToCosinePolynomial(const SeriesTerms& sineFactors) {
 }
 
 // sin(2x) P(cos 2x) for the kSeriesOrder factors of P.
-inline double SumSineSeries(const double* polynomial, double x) {
-  const double cosine = std::cos(2 * x);
+inline double SumSineSeries(const double* polynomial, double sin2x, double cos2x) {
   double sum = polynomial[kSeriesOrder - 1];
-  for (int i = kSeriesOrder - 2; i >= 0; --i) sum = sum * cosine + polynomial[i];
-  return std::sin(2 * x) * sum;
+  for (int i = kSeriesOrder - 2; i >= 0; --i) sum = sum * cos2x + polynomial[i];
+  return sin2x * sum;
+}
+inline double SumSineSeries(const double* polynomial, double x) {
+  return SumSineSeries(polynomial, std::sin(2 * x), std::cos(2 * x));
 }
 
 }  // namespace tabrinx

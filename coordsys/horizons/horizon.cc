@@ -6,6 +6,7 @@
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/horizons/builders.h"
+#include "coordsys/horizons/point_extent.h"
 #include "coordsys/objects/projection_driver.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
@@ -76,24 +77,6 @@ int LocateInList(const kx_horizon* list, double x, double y, double turn) {
     if (onlyExclusions || !isBox) inNoPart = onlyExclusions ? KX_INSIDE : KX_OUTSIDE;
   }
   return inNoPart;
-}
-
-// The box around some points of the map, which come in quarter turns from its central meridian.
-bool ExtentOfPoints(const kx_projcs* projcs, std::span<double> points, double* minimum,
-                    double* maximum) {
-  const OwnedObject centred(kx_projcs_clone(projcs));
-  if (!centred) return false;
-  kx_parameter*& meridian = kx_projcs_parameters(centred.get())[KX_SLOT_CENTRAL_MERIDIAN];
-  if (!meridian) meridian = kx_parameter_new("Central_Meridian", 0);
-  if (!kx_parameter_set_value(meridian, 0)) return false;
-
-  const double quarterTurn = kHalfPi / centred->geogcs->angunit->factor;
-  for (double& coordinate : points) coordinate *= quarterTurn;
-  const int count = static_cast<int>(points.size() / 2);
-  // Points that cannot be projected are passed over, but one alone spans no box.
-  if (kx_projcs_geog_to_proj(centred.get(), count, points.data()) < 2) return false;
-  kx_points_extent(points.data(), count, minimum, maximum);
-  return true;
 }
 
 }  // namespace
@@ -181,17 +164,19 @@ bool kx_extent_generic(const kx_projcs* projcs, double* minimum, double* maximum
     maximum[1] = std::fmax(maximum[1], y);
   });
   kx_horizon_del(list);
-  return !std::isnan(minimum[0]) && !std::isnan(minimum[1]);
+  return IsFiniteBox(minimum, maximum);
 }
 
 bool kx_extent_cylindrical(const kx_projcs* projcs, double* minimum, double* maximum) {
-  double points[] = {-2, -1, 2, 1};
-  return ExtentOfPoints(projcs, points, minimum, maximum);
+  return ExtentOfPoints(projcs, {KX_SLOT_CENTRAL_MERIDIAN}, {{-kPi, -kHalfPi}, {kPi, kHalfPi}},
+                        minimum, maximum);
 }
 
 bool kx_extent_pseudocylindrical(const kx_projcs* projcs, double* minimum, double* maximum) {
-  double points[] = {-2, 0, -2, 1, 0, 1, 2, 1, 2, 0, 2, -1, 0, -1, -2, -1};
-  return ExtentOfPoints(projcs, points, minimum, maximum);
+  const std::initializer_list<LonLat> points = {{-kPi, 0},      {-kPi, kHalfPi}, {0, kHalfPi},
+                                                {kPi, kHalfPi}, {kPi, 0},        {kPi, -kHalfPi},
+                                                {0, -kHalfPi},  {-kPi, -kHalfPi}};
+  return ExtentOfPoints(projcs, {KX_SLOT_CENTRAL_MERIDIAN}, points, minimum, maximum);
 }
 
 }  // namespace tabrinx

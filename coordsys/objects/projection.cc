@@ -3,33 +3,50 @@
 #include <algorithm>
 
 #include "coordsys/objects/object_kind.h"
+#include "coordsys/projections/methods.h"
 #include "coordsys/runtime/code_ranges.h"
 #include "coordsys/runtime/list_search.h"
 
 namespace tabrinx {
 namespace {
 
-// The rows carry no functions: the library tells these projections apart, but computes none.
-constexpr kx_projlist_entry kProjections[] = {
+constexpr kx_projlist_entry kNames[] = {
 #define KX_PROJECTION(code, name, version) {code, KX_AUTHORITY_OWN, version, name},
 #include "coordsys/projections/projections.def"
 #undef KX_PROJECTION
 };
+constexpr int kCount = std::ssize(kNames);
 
-constexpr kx_projdesc_entry kDescriptions[] = {
-#define KX_PROJECTION(code, name, version) {code},
-#include "coordsys/projections/projections.def"
-#undef KX_PROJECTION
+// Both lists: the rows of kNames with the functions of their methods.
+struct Lists {
+  Lists() {
+    for (int i = 0; i < kCount; ++i) {
+      const kx_projlist_entry& row = kNames[i];
+      const ProjectionMethod m = MethodOfProjection(row.code);
+      projections[i] = {row.code,  row.authority, row.version, row.name, m.forward,
+                        m.inverse, m.constants,   m.check,     m.equal,  m.fixup};
+      descriptions[i] = {row.code,   m.horizon_gcs, m.horizon_pcs,    m.face_gcs,
+                         m.face_pcs, m.properties,  m.parameter_list, m.extent};
+    }
+  }
+
+  kx_projlist_entry projections[kCount];
+  kx_projdesc_entry descriptions[kCount];
 };
 
+const Lists& TheLists() {
+  static const Lists lists;
+  return lists;
+}
+
 // Every conversion of points looks a row up by its code, so the codes index the rows directly.
-constexpr int kFirstCode = std::ranges::min(kProjections, {}, &kx_projlist_entry::code).code;
-constexpr int kLastCode = std::ranges::max(kProjections, {}, &kx_projlist_entry::code).code;
+constexpr int kFirstCode = std::ranges::min(kNames, {}, &kx_projlist_entry::code).code;
+constexpr int kLastCode = std::ranges::max(kNames, {}, &kx_projlist_entry::code).code;
 constexpr auto kIndexOfCode = [] {
   std::array<int8_t, kLastCode - kFirstCode + 1> indexes{};
   indexes.fill(-1);
-  for (int i = 0; i < std::ssize(kProjections); ++i) {
-    indexes[kProjections[i].code - kFirstCode] = static_cast<int8_t>(i);
+  for (int i = 0; i < kCount; ++i) {
+    indexes[kNames[i].code - kFirstCode] = static_cast<int8_t>(i);
   }
   return indexes;
 }();
@@ -137,22 +154,22 @@ bool kx_projection_valid(kx_parameter** parameters, const char* context, int cod
   return !row || !row->check || row->check(parameters, context, err);
 }
 
-int kx_projlist_count() { return std::ssize(kProjections); }
+int kx_projlist_count() { return kCount; }
 
 const kx_projlist_entry* kx_projlist_entry_from_index(int index) {
-  return RowAtIndex(kProjections, index);
+  return RowAtIndex(TheLists().projections, index);
 }
 
 const kx_projlist_entry* kx_projlist_entry_from_code(int code) {
-  return RowAtIndex(kProjections, IndexOfCode(code));
+  return RowAtIndex(TheLists().projections, IndexOfCode(code));
 }
 
 const kx_projlist_entry* kx_projlist_entry_from_name(const char* name) {
-  return RowWithName(kProjections, name);
+  return RowWithName(TheLists().projections, name);
 }
 
 const kx_projdesc_entry* kx_projdesc_entry_from_code(int code) {
-  return RowAtIndex(kDescriptions, IndexOfCode(code));
+  return RowAtIndex(TheLists().descriptions, IndexOfCode(code));
 }
 
 kx_projection* kx_projection_new_projlist(const kx_projlist_entry* row, kx_err* err) {

@@ -5,6 +5,7 @@
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/horizons/horizon.h"
+#include "coordsys/horizons/point_extent.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
 
@@ -161,9 +162,11 @@ kx_properties* DescribeMap(const kx_projcs& projcs, const kx_projdesc_entry& row
   extentMode &= kExtentModeMask;
   double minimum[2];
   double maximum[2];
-  if (extentMode != KX_EXTENT_NONE && ((row.extent && row.extent(&projcs, minimum, maximum)) ||
-                                       kx_extent_generic(&projcs, minimum, maximum))) {
-    if (extentMode != KX_EXTENT_EXACT) RoundOutward(inputs.linearFactor, minimum, maximum);
+  const bool found =
+      extentMode != KX_EXTENT_NONE && ((row.extent && row.extent(&projcs, minimum, maximum)) ||
+                                       kx_extent_generic(&projcs, minimum, maximum));
+  if (found && extentMode != KX_EXTENT_EXACT) RoundOutward(inputs.linearFactor, minimum, maximum);
+  if (found && IsFiniteBox(minimum, maximum)) {
     properties->xmin = minimum[0];
     properties->ymin = minimum[1];
     properties->xmax = maximum[0];

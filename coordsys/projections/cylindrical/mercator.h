@@ -1,0 +1,40 @@
+// The Mercator projection, true to scale on the parallels ±lat1:
+//   x = k (lon - lon0),   y = k psi(lat),   k = a cos lat1 / sqrt(1 - e² sin² lat1)
+// with psi the isometric latitude. The poles get a finite y of about 38 k. It is also the limit of
+// the conformal cone, which is why this much of it is in a header.
+#pragma once
+
+#include "coordsys/projections/cylindrical/cylinder.h"
+#include "coordsys/projections/frame/isometric_latitude.h"
+#include "coordsys/projections/slots.h"
+
+namespace tabrinx {
+
+class Mercator {
+ public:
+  explicit Mercator(const MapParameters& p)
+      : m_meridian(p), m_scale(CylinderRadius(p)), m_isometric(p.e2) {}
+
+  bool valid() const { return std::isfinite(m_scale); }
+
+  XY Forward(LonLat point) const {
+    return {m_scale * m_meridian.DifferenceTo(point.lon), m_scale * m_isometric.Of(point.lat)};
+  }
+  LonLat Inverse(XY point) const {
+    return {m_meridian.LongitudeAt(point.x / m_scale), m_isometric.ToLatitude(point.y / m_scale)};
+  }
+
+ private:
+  CentralMeridian m_meridian;
+  double m_scale;
+  IsometricLatitude m_isometric;
+};
+
+// The map ends one degree short of the poles.
+inline constexpr double kMercatorTop = kHalfPi - kRadiansPerDegree;
+
+kx_horizon* kx_mercator_horizon_gcs(const double* spheroid, double* values);
+kx_horizon* kx_mercator_horizon_pcs(const double* spheroid, double* values);
+bool kx_mercator_extent(const kx_projcs* projcs, double* minimum, double* maximum);
+
+}  // namespace tabrinx
