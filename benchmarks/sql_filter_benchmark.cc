@@ -63,7 +63,7 @@ void TabrinxFilter(benchmark::State& state) {
                                                                      : IntegerOf(row));
         }
       }
-      matches += where->IsSatisfied();
+      matches += where->Test() == S_OK;
     }
     state.counters["matches"] = matches;
   }

@@ -3,6 +3,7 @@
 // 06:00. The range is 1 January 100, 00:00, and 2 January 100 to 31 December 9999.
 #pragma once
 
+#include <cmath>
 #include <ctime>
 #include <optional>
 #include <string>
@@ -12,6 +13,27 @@
 namespace tabrinx {
 
 constexpr bool IsValidDate(double date) { return date >= -657434.0 && date < 2958466.0; }
+
+// From 31 December 1899 on, a date is in order with every other as a plain number. Before that day
+// it is not: -1.75 is later than -1.25, and -0.5 is the same time as 0.5.
+constexpr double kFirstOrderedDate = 1;
+
+// The time since midnight of day 0, which is what dates are compared and added to as: -0.75 for the
+// date -1.25. Exact.
+inline double DateToElapsedDays(double date) {
+  if (date >= 0 || !std::isfinite(date)) return date;
+  const double day = std::trunc(date);
+  return day + (day - date);
+}
+
+// The way back.
+inline double ElapsedDaysToDate(double days) {
+  if (days >= 0 || !std::isfinite(days)) return days;
+  const double day = std::floor(days);
+  const double date = day - (days - day);
+  // A time that is rounded up to 24:00 would name the day before, not the day after.
+  return date > day - 1 ? date : day + 1;
+}
 
 // Nothing for a day or time that does not exist or lies outside the range. Reads neither tm_wday,
 // tm_yday nor tm_isdst.

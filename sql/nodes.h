@@ -268,6 +268,12 @@ class SqlColumnRefs {
   // Returns the number of parameters.
   int32_t ClearParameterBindings();
 
+  // A SIMILAR TO that gives up fails its evaluation, as a CAST may. But nothing is wrong with the
+  // row, so passing over it would be a wrong answer: whoever sees an evaluation fail calls
+  // ReportAbandonedMatch(), which gives E_FAIL and a record if that was the reason, else S_OK.
+  void NoteAbandonedMatch() { m_matchWasAbandoned = true; }
+  HRESULT ReportAbandonedMatch();
+
   std::vector<std::unique_ptr<SqlNodeColumn>> columns;
   bool isBound = false;
   bool hasUntypedOperand = false;             // An operand that needs a type has none yet.
@@ -275,6 +281,7 @@ class SqlColumnRefs {
 
  private:
   std::unordered_map<std::u16string, int32_t> m_indexByFoldedName;
+  bool m_matchWasAbandoned = false;
 };
 
 // Arithmetic and concatenation.
@@ -427,7 +434,7 @@ class SqlNodeComparison final : public SqlNodeOfType<nodeTypeComparison> {
  private:
   void CompareWithNull();
   void CompareNumbers();
-  bool CompareTexts();
+  bool CompareTexts(SqlColumnRefs* columnRefs);
 
   double m_tolerance = 0;
   bool m_ignoresCase = false;  // GUIDs are compared in upper case.
@@ -481,15 +488,18 @@ class SqlNodeWhere final : public SqlNodeOfType<nodeTypeWhere> {
   // Resolves the condition with `columnRefs`, which the first call creates.
   SqlStatus Resolve();
 
-  // Whether the row passes; `values` holds one value for each entry of `columnRefs`. A row whose
-  // condition is NULL, cannot be evaluated or whose values do not bind does not pass.
-  bool IsSatisfied(std::span<const VARIANT* const> values);
+  // S_OK when the row passes; `values` holds one value for each entry of `columnRefs`. S_FALSE when
+  // the condition is false or NULL, cannot be evaluated, or the values do not bind. E_FAIL, with a
+  // record, when a SIMILAR TO gave up.
+  HRESULT Test(std::span<const VARIANT* const> values);
   // The same for values that the caller has bound in `columnRefs` itself.
-  bool IsSatisfied();
+  HRESULT Test();
+  // Whether the last evaluation of the condition ended in that failure.
+  bool HasGivenUp() const { return m_hasGivenUp; }
 
   // Says that all rows from now on have been filtered already (they come from a sorter).
   void MarkAllResolved() { m_rowsAreFiltered = true; }
-  // True when every row passes and IsSatisfied() need not be asked: there is no condition, indexes
+  // True when every row passes and Test() need not be asked: there is no condition, indexes
   // have answered all of it, or MarkAllResolved() was called.
   bool IsFullyResolved() const;
   // Takes back MarkAllResolved() and the marks of the indexes.
@@ -508,6 +518,7 @@ class SqlNodeWhere final : public SqlNodeOfType<nodeTypeWhere> {
  private:
   std::unique_ptr<SqlSubClauseEnumerator> m_subClauses;
   bool m_rowsAreFiltered = false;
+  bool m_hasGivenUp = false;
 };
 
 // A value expression that stands alone, with its own column list.

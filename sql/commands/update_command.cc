@@ -137,7 +137,10 @@ HRESULT RowUpdater::ComputeNewValues() {
   }
   for (int32_t i = 0; i < m_newValues.Count(); ++i) {
     const Field& target = *m_targets[i];
-    if (!m_items[i]->Evaluate(columns)) return ReportError(kErrValueTypeMismatch, target.Name());
+    if (!m_items[i]->Evaluate(columns)) {
+      RETURN_IF_FAILED(columns->ReportAbandonedMatch());
+      return ReportError(kErrValueTypeMismatch, target.Name());
+    }
     RETURN_IF_FAILED(StoreComputedValue(*m_items[i], target, m_newValues.Change(i)));
   }
   return S_OK;

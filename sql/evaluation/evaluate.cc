@@ -3,10 +3,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "platform/ole_date.h"
 #include "platform/unicode.h"
 #include "sql/evaluation/match.h"
 #include "sql/statements.h"
+#include "system/objects/answer.h"
+#include "system/objects/error_manager.h"
 #include "system/planar/tolerance.h"
 
 namespace tabrinx {
@@ -14,6 +18,11 @@ namespace {
 
 // A NULL node holds the number 0, so this is false for it too.
 bool IsTrue(const SqlNode& condition) { return condition.value != 0; }
+
+// The number that a node stands for in comparisons and arithmetic.
+double Magnitude(const SqlNode& node) {
+  return node.dataType == dataTypeDatetime ? DateToElapsedDays(node.value) : node.value;
+}
 
 std::u16string_view InUpperCase(std::u16string_view text, std::u16string& buffer) {
   buffer.resize(text.size());
@@ -71,7 +80,7 @@ bool SqlNode::Evaluate(SqlColumnRefs*) { return true; }
 
 bool SqlNode::HasSameValue(const SqlNode& other) const {
   if (isNull || other.isNull) return false;
-  return dataType == dataTypeCharacter ? text == other.text : value == other.value;
+  return dataType == dataTypeCharacter ? text == other.text : Magnitude(*this) == Magnitude(other);
 }
 
 bool SqlNodeColumn::Evaluate(SqlColumnRefs* columnRefs) {
@@ -94,21 +103,21 @@ bool SqlNodeExpression::Evaluate(SqlColumnRefs* columnRefs) {
 
   if (!expressionLeft->Evaluate(columnRefs)) return false;
   if (expressionLeft->isNull) return true;
-  const double a = expressionLeft->value;
+  const double a = Magnitude(*expressionLeft);
   if (opCode == OP_NEG) {
     SetNumber(-a);
     return true;
   }
   if (!expressionRight->Evaluate(columnRefs)) return false;
   if (expressionRight->isNull) return true;
-  const double b = expressionRight->value;
+  const double b = Magnitude(*expressionRight);
   switch (opCode) {
     case OP_ADD:
-      SetNumber(a + b);
+    case OP_SUB: {
+      const double result = opCode == OP_ADD ? a + b : a - b;
+      SetNumber(dataType == dataTypeDatetime ? ElapsedDaysToDate(result) : result);
       return true;
-    case OP_SUB:
-      SetNumber(a - b);
-      return true;
+    }
     case OP_MUL:
       SetNumber(a * b);
       return true;
@@ -151,13 +160,15 @@ bool SqlNodeValues::ContainsNumber(double number, double tolerance) {
     return DoubleEqualsWithTolerance(number, other, tolerance);
   };
   if (!m_lookup.isConstant) {
-    return std::ranges::any_of(values,
-                               [&](auto& node) { return !node->isNull && isEqual(node->value); });
+    return std::ranges::any_of(
+        values, [&](auto& node) { return !node->isNull && isEqual(Magnitude(*node)); });
   }
   if (!m_lookup.sortedNumbers) {
     std::vector<double> numbers;
     for (const SqlNodePtr& element : values) {
-      if (!element->isNull && !std::isnan(element->value)) numbers.push_back(element->value);
+      if (!element->isNull && !std::isnan(element->value)) {
+        numbers.push_back(Magnitude(*element));
+      }
     }
     std::ranges::sort(numbers);
     m_lookup.sortedNumbers = std::move(numbers);
@@ -214,7 +225,7 @@ bool SqlNodeComparison::Evaluate(SqlColumnRefs* columnRefs) {
       CompareNumbers();
       return true;
     case dataTypeCharacter:
-      return CompareTexts();
+      return CompareTexts(columnRefs);
     default:
       return false;
   }
@@ -231,10 +242,10 @@ void SqlNodeComparison::CompareWithNull() {
 }
 
 void SqlNodeComparison::CompareNumbers() {
-  const double number = expressionLeft->value;
+  const double number = Magnitude(*expressionLeft);
   SqlNodeValues* list = expressionRight->As<SqlNodeValues>();
   if (list == nullptr) {
-    const double other = expressionRight->value;
+    const double other = Magnitude(*expressionRight);
     if (std::isunordered(number, other)) return SetNull();
     return SetNumber(OrderSatisfies(opCode, CompareWithTolerance(number, other, m_tolerance)));
   }
@@ -242,15 +253,15 @@ void SqlNodeComparison::CompareNumbers() {
   if (opCode == OP_IN || opCode == OP_NOT_IN) {
     return SetNumber(list->ContainsNumber(number, m_tolerance) == (opCode == OP_IN));
   }
-  const double low = list->values[0]->value;
-  const double high = list->values[1]->value;
+  const double low = Magnitude(*list->values[0]);
+  const double high = Magnitude(*list->values[1]);
   if (std::isunordered(low, high)) return SetNull();
   const bool isBetween = CompareWithTolerance(number, low, m_tolerance) >= 0 &&
                          CompareWithTolerance(number, high, m_tolerance) <= 0;
   SetNumber(isBetween == (opCode == OP_BETWEEN));
 }
 
-bool SqlNodeComparison::CompareTexts() {
+bool SqlNodeComparison::CompareTexts(SqlColumnRefs* columnRefs) {
   const auto folded = [this](const SqlNode& node, std::u16string& buffer) {
     return m_ignoresCase ? InUpperCase(node.text, buffer) : node.text;
   };
@@ -281,7 +292,9 @@ bool SqlNodeComparison::CompareTexts() {
     }
     case OP_SIMILAR:
     case OP_NOT_SIMILAR: {
-      const auto matches = m_pattern ? m_pattern->Match(expressionLeft->text) : std::nullopt;
+      if (!m_pattern) return false;
+      const std::optional<bool> matches = m_pattern->Match(expressionLeft->text);
+      if (!matches.has_value()) columnRefs->NoteAbandonedMatch();
       SetNumber(matches == (opCode == OP_SIMILAR));
       return matches.has_value();
     }
@@ -314,16 +327,24 @@ bool SqlNodeBoolean::Evaluate(SqlColumnRefs* columnRefs) {
   return succeeded;
 }
 
-bool SqlNodeWhere::IsSatisfied(std::span<const VARIANT* const> values) {
-  if (m_rowsAreFiltered || !condition) return true;
-  if (columnRefs && columnRefs->Bind(values)) return IsSatisfied();
-  // Nobody needs to read values for a condition that the indexes have answered.
-  return IsFullyResolved();
+HRESULT SqlColumnRefs::ReportAbandonedMatch() {
+  if (!std::exchange(m_matchWasAbandoned, false)) return S_OK;
+  return ReportError(E_FAIL, u"The pattern of SIMILAR TO is too complex.");
 }
 
-bool SqlNodeWhere::IsSatisfied() {
-  if (m_rowsAreFiltered || !condition) return true;
-  return columnRefs && EvaluateAndCopy(*condition, columnRefs.get(), *this) && IsTrue(*this);
+HRESULT SqlNodeWhere::Test(std::span<const VARIANT* const> values) {
+  if (m_rowsAreFiltered || !condition) return S_OK;
+  if (columnRefs && columnRefs->Bind(values)) return Test();
+  // Nobody needs to read values for a condition that the indexes have answered.
+  return Verdict(IsFullyResolved());
+}
+
+HRESULT SqlNodeWhere::Test() {
+  if (m_rowsAreFiltered || !condition) return S_OK;
+  if (!columnRefs) return S_FALSE;
+  const bool isEvaluated = EvaluateAndCopy(*condition, columnRefs.get(), *this);
+  m_hasGivenUp = !isEvaluated && FAILED(columnRefs->ReportAbandonedMatch());
+  return m_hasGivenUp ? E_FAIL : Verdict(isEvaluated && IsTrue(*this));
 }
 
 bool SqlExpression::EvaluateRow(std::span<const VARIANT* const> values) {

@@ -31,12 +31,13 @@ bool SqlLikeMatch(std::u16string_view text, std::u16string_view pattern, char16_
 // match the whole text. For one thread at a time.
 class SqlSimilarToPattern {
  public:
-  // Null when the pattern is invalid.
+  // Null when the pattern is invalid, or has so many anchors that compiling it would overflow the
+  // stack.
   static std::unique_ptr<SqlSimilarToPattern> Compile(std::u16string_view pattern);
 
   virtual ~SqlSimilarToPattern() = default;
 
-  // No answer when the match is too complex to finish.
+  // No answer when the match is too complex to finish within a fixed number of steps.
   virtual std::optional<bool> Match(std::u16string_view text) = 0;
 };
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/ole_date.h"
 #include "sql/evaluation/match.h"
 #include "storage/btree/cursor.h"
 #include "storage/btree/mt_index.h"
@@ -42,7 +43,9 @@ bool OrderSurvivesTruncation(std::u16string_view text, size_t keyLength) {
 
 bool SuitsKeys(const MTKeyFormat& format, SqlSearchOperator relation, const Variant& value) {
   if (!format.IsText()) {
-    return (value.vt == VT_DATE || VariantIsNumeric(value)) && !std::isnan(value.ToDouble());
+    // Keys are ordered as plain numbers, which early dates are not.
+    if (value.vt == VT_DATE) return value.date >= kFirstOrderedDate;
+    return VariantIsNumeric(value) && !std::isnan(value.ToDouble());
   }
   if (value.vt != VT_BSTR) return false;
   const bool usesOrder = relation != SEARCH_EQ && relation != SEARCH_IN && relation != SEARCH_LIKE;

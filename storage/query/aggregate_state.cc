@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "storage/query/sort_element.h"
+
 namespace tabrinx {
 namespace {
 
@@ -10,8 +12,8 @@ using enum SqlFunctionId;
 // Texts without regard to case; NaN lies above every number, as it does in ORDER BY.
 bool IsLess(const Variant& a, const Variant& b) {
   if (a.vt == VT_BSTR) return CompareNoCase(a.Text(), b.Text()) < 0;
-  const double left = a.ToDouble();
-  const double right = b.ToDouble();
+  const double left = NumberToOrderBy(a);
+  const double right = NumberToOrderBy(b);
   return left < right || (std::isnan(right) && !std::isnan(left));
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/ole_date.h"
 #include "sql/statements.h"
 #include "storage/query/digest_table.h"
 #include "storage/query/input.h"
@@ -17,14 +18,17 @@ bool SelectsAllRows(const QueryContext& context) {
 }
 
 // The smallest or largest value of a field, if an index knows it. The order of a text index is not
-// that of MIN and MAX, which ignore case.
+// that of MIN and MAX, which ignore case, nor is that of early dates.
 bool AskIndexForExtreme(Datafile& table, const Field& field, bool wantsMaximum, Variant* value) {
   if (!IsScalarField(field) || field.VarType() == VT_BSTR || table.IsLoadOnlyMode()) return false;
   const HRESULT result = wantsMaximum ? table.GetMaximumValue(field.Name(), value)
                                       : table.GetMinimumValue(field.Name(), value);
   if (result != S_OK || !(VariantIsNumeric(*value) || value->vt == VT_DATE)) return false;
   const double number = value->ToDouble();
-  if (field.Type() == qarvFieldTypeDate) value->SetDate(number);
+  if (field.Type() == qarvFieldTypeDate) {
+    value->SetDate(number);
+    return number >= kFirstOrderedDate;
+  }
   return field.Type() != qarvFieldTypeOID || number >= 1;
 }
 
@@ -114,7 +118,9 @@ HRESULT RecordSortData::ChooseResultGroups() {
 
   for (size_t group = 0; group < m_groupCount; ++group) {
     if (looksAtValues) GetOutput(group, output);
-    if (m_plan.having != nullptr && !SatisfiesHaving(output)) continue;
+    const HRESULT passes = m_plan.having != nullptr ? TestHaving(output) : S_OK;
+    RETURN_IF_FAILED(passes);
+    if (passes == S_FALSE) continue;
     if (m_plan.isDistinct) {
       digest.clear();
       for (const ValueRecord& record : output.Records()) {
@@ -134,12 +140,12 @@ HRESULT RecordSortData::ChooseResultGroups() {
   return S_OK;
 }
 
-bool RecordSortData::SatisfiesHaving(const FieldValues& output) const {
+HRESULT RecordSortData::TestHaving(const FieldValues& output) const {
   SqlColumnRefs& references = *m_plan.having->columnRefs;
   for (size_t i = 0; i < m_plan.havingColumns.size(); ++i) {
-    if (!references.BindValue(i, output[m_plan.havingColumns[i]].value)) return false;
+    if (!references.BindValue(i, output[m_plan.havingColumns[i]].value)) return S_FALSE;
   }
-  return m_plan.having->IsSatisfied();
+  return m_plan.having->Test();
 }
 
 void RecordSortData::GetOutput(size_t group, FieldValues& output) const {

@@ -27,7 +27,8 @@ class RecordSortData {
   void AddRow(size_t group, const FieldValues& row);
 
   HRESULT ChooseResultGroups();
-  bool SatisfiesHaving(const FieldValues& output) const;
+  // S_OK when the group passes, S_FALSE when it does not.
+  HRESULT TestHaving(const FieldValues& output) const;
   void GetOutput(size_t group, FieldValues& output) const;
 
   GroupingPlan m_plan;

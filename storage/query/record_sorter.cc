@@ -119,12 +119,6 @@ HRESULT RecordSorter::FindDistinctFields(const FieldSet& fields,
     if (field == kNoField) return ReportError(kErrFieldNotFound);
     m_distinctFields.push_back(field);
   }
-  // A key that is not selected would keep equal rows apart.
-  for (const Key& key : m_keys) {
-    if (std::ranges::find(m_distinctFields, key.field) == m_distinctFields.end()) {
-      return ReportError(kErrInvalidSql, fields.At(key.field)->Name());
-    }
-  }
   return S_OK;
 }
 

@@ -13,7 +13,8 @@ namespace tabrinx {
 class SqlSelectStatement;
 
 // Answers ORDER BY and DISTINCT: reads the selected rows once, sorts them in bounded memory and
-// then names them in order. Rows that compare equal come in the order of their ids.
+// then names them in order. Rows that compare equal come in the order of their ids. DISTINCT drops
+// a row only when its sort keys, too, equal those of an earlier one.
 //
 // Where a row's wanted values are few and plain they travel with its key, which spares reading the
 // table again at random. They are used only for as long as nobody has written to the table.

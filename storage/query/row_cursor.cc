@@ -152,7 +152,10 @@ HRESULT RowCursor::EvaluateSelectExpressions(FieldValues& values) {
   }
   for (const auto& [slot, item] : m_context->m_expressions) {
     if (slot >= values.Count()) return E_INVALIDARG;
-    if (!item->Evaluate(columns)) return ReportError(E_FAIL, u"Cannot compute" + item->GetSql());
+    if (!item->Evaluate(columns)) {
+      RETURN_IF_FAILED(columns->ReportAbandonedMatch());
+      return ReportError(E_FAIL, u"Cannot compute" + item->GetSql());
+    }
     if (!item->GetValue(&values[slot].value)) return E_OUTOFMEMORY;
   }
   return S_OK;

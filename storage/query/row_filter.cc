@@ -77,15 +77,17 @@ HRESULT RowFilter::ListFields(const RowFormat& format, std::vector<int32_t>* fie
 }
 
 HRESULT RowFilter::Test(const RowFormat& format, const QueryContext& query, const StoredRow& row) {
-  if (m_where != nullptr && !EvaluateWhereClause(format, row)) return S_FALSE;
+  if (m_where != nullptr) {
+    if (const HRESULT result = EvaluateWhereClause(format, row); result != S_OK) return result;
+  }
   return m_isSpatial ? EvaluateSpatialFilter(format, query, row) : S_OK;
 }
 
-bool RowFilter::EvaluateWhereClause(const RowFormat& format, const StoredRow& row) {
+HRESULT RowFilter::EvaluateWhereClause(const RowFormat& format, const StoredRow& row) {
   for (size_t i = 0; i < m_whereFields.size(); ++i) {
     GetComparableValue(format, row, m_whereFields[i], m_whereValues[i]);
   }
-  return m_where->IsSatisfied(m_wherePointers);
+  return m_where->Test(m_wherePointers);
 }
 
 HRESULT RowFilter::EvaluateSpatialFilter(const RowFormat& format, const QueryContext& query,

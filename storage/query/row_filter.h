@@ -17,11 +17,11 @@ class RowFilter {
   // Appends the fields that Test reads. E_INVALIDARG unless each column of the where clause has
   // one.
   HRESULT ListFields(const RowFormat& format, std::vector<int32_t>* fields) const;
-  // S_OK when the row passes, S_FALSE when it does not.
+  // S_OK when the row passes, S_FALSE when it does not. A failure ends the query.
   HRESULT Test(const RowFormat& format, const QueryContext& query, const StoredRow& row);
 
  private:
-  bool EvaluateWhereClause(const RowFormat& format, const StoredRow& row);
+  HRESULT EvaluateWhereClause(const RowFormat& format, const StoredRow& row);
   HRESULT EvaluateSpatialFilter(const RowFormat& format, const QueryContext& query,
                                 const StoredRow& row);
 

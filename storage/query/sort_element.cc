@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/ole_date.h"
 #include "sql/statements.h"
 #include "storage/rows/value_codec.h"
 #include "system/geometry/geometry.h"
@@ -67,7 +68,7 @@ HRESULT AppendAscending(const Variant& value, Collation collation, std::vector<u
     case VT_R4:
     case VT_R8:
     case VT_DATE:
-      AppendDouble(value.ToDouble(), out);
+      AppendDouble(NumberToOrderBy(value), out);
       return S_OK;
     case VT_BSTR:
       if (collation != Collation::kGuidBytes) {
@@ -105,6 +106,10 @@ std::optional<SortOrder> SortOrder::Of(const SqlNodeSortSpecification& item) {
   }
   if (StartsWithNoCase(name, u"NOCASE")) return SortOrder{Collation::kNoCase, item.isAscending};
   return std::nullopt;
+}
+
+double NumberToOrderBy(const Variant& value) {
+  return value.vt == VT_DATE ? DateToElapsedDays(value.date) : value.ToDouble();
 }
 
 HRESULT AppendSortKey(const Variant& value, SortOrder order, std::vector<uint8_t>& out) {

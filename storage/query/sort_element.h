@@ -5,6 +5,7 @@
 //   integer        4 bytes, big-endian, with the sign bit inverted
 //   other number   the double's 8 bytes, big-endian; a negative one has all bits inverted, any
 //                  other its sign bit. -0 is written as 0, and every NaN as one above infinity.
+//   date           the days since day 0, as such a number
 //   text           for each code unit u: u + 1 when u < 0x7F; else u + 0x8000 in two bytes,
 //                  big-endian, when u < 0x4000; else 0xC0 and u in two bytes. Then a 0.
 //   GUID           its 16 bytes
@@ -36,6 +37,9 @@ struct SortOrder {
   Collation collation = Collation::kCodeUnits;
   bool isAscending = true;
 };
+
+// Of a number or a date.
+double NumberToOrderBy(const Variant& value);
 
 // E_UNEXPECTED for a value that has no order: a shape, a blob or XML.
 HRESULT AppendSortKey(const Variant& value, SortOrder order, std::vector<uint8_t>& out);

@@ -73,7 +73,9 @@ HRESULT RowDecoder::GetFieldValue(const RowFormat& format, const StoredRow& row,
         value.SetBytes(row.values[field]);
         return S_OK;
       case qarvFieldTypeRaster:
-        return E_NOTIMPL;
+        if (!format.givesStoredRasters) return E_NOTIMPL;
+        if (format.schema.rasterKind == FunctionRaster) return LoadBlob(row.values[field], value);
+        break;
       default:
         break;
     }

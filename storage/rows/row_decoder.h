@@ -28,7 +28,8 @@ class RowDecoder {
   explicit RowDecoder(bool noCopy) : m_noCopy(noCopy) {}
 
   // A shape or blob goes into the object that `value` holds (E_NOINTERFACE when that is of another
-  // kind) or else into a new one. E_NOTIMPL for a raster.
+  // kind) or else into a new one. There is no store of rasters: E_NOTIMPL for one, unless the
+  // format gives its stored id, reference or bytes.
   HRESULT GetFieldValue(const RowFormat& format, const StoredRow& row, int32_t field,
                         Variant& value);
 

@@ -19,6 +19,10 @@ struct RowFormat {
   StorageOptions options;
   RowLayout layout;
   ShapeStorage shapes;
+  // Whether the value of a raster field is what the row stores, as in a temporary table, and not
+  // the
+  // raster that this stands for.
+  bool givesStoredRasters = false;
 };
 
 }  // namespace tabrinx

@@ -166,6 +166,7 @@ TableDefinition StandardDatafile::Definition() const {
 
 HRESULT StandardDatafile::Adopt(const TableDefinition& definition, TableHeader header) {
   RETURN_IF_FAILED(RowFormat::Make(definition.schema, definition.options, &m_format));
+  m_format.givesStoredRasters = m_isTemporary;
   m_formatVersion = definition.formatVersion;
   m_schema = definition.schema;
   m_extent = definition.extent;

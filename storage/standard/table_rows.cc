@@ -1,5 +1,6 @@
 // StandardDatafile: reading and writing rows.
 
+#include "sql/nodes.h"
 #include "storage/query/row_cursor.h"
 #include "storage/standard/standard_datafile.h"
 
@@ -77,7 +78,9 @@ HRESULT StandardDatafile::DeleteRow(QueryContext& context) {
   return m_writer.DeleteRow(Indexes(), context.GetObjectId());
 }
 
-// Goes on after a row that cannot be read or changed, and returns the first failure at the end.
+// Goes on after a row that cannot be read or changed, and returns the first failure at the end. A
+// condition that gives up stops it: that is no fault of one row, and may cost as much at every
+// other.
 template <class Action>
 HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
   RowCursor cursor(m_format, m_files, context);
@@ -90,7 +93,8 @@ HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
     const bool isStuck = FAILED(result) && context.GetObjectId() == previous;
     if (result == S_OK) result = action(context.GetObjectId());
     if (FAILED(result) && SUCCEEDED(firstFailure)) firstFailure = result;
-    if (isStuck) return firstFailure;
+    const bool hasGivenUp = context.m_whereClause != nullptr && context.m_whereClause->HasGivenUp();
+    if (isStuck || hasGivenUp) return firstFailure;
   }
 }
 

@@ -31,6 +31,17 @@ TEST(OleDate, RoundsToTheNextDayOnBothSidesOfDayZero) {
   for (double outside : {2958466.0, -657434.5, std::nan("")}) EXPECT_FALSE(DateToText(outside));
 }
 
+TEST(OleDate, ElapsedDaysCountForward) {
+  for (const auto& [date, days] : {std::pair(2.5, 2.5), {-1, -1}, {-1.25, -0.75}, {-2.75, -1.25}}) {
+    EXPECT_EQ(DateToElapsedDays(date), days);
+    EXPECT_EQ(ElapsedDaysToDate(days), date);
+  }
+  EXPECT_EQ(DateToElapsedDays(-0.5), 0.5);
+  // So shortly before midnight that no date lies between.
+  EXPECT_EQ(ElapsedDaysToDate(-1e-20), 0);
+  EXPECT_EQ(ElapsedDaysToDate(std::nextafter(-1, -2)), -1);
+}
+
 TEST(OleDate, ParsesWhatExistsAndNothingElse) {
   const std::pair<const char16_t*, double> good[] = {
       {u"2000-01-01", 36526},

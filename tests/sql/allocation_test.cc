@@ -36,9 +36,9 @@ TEST(SqlEvaluate, AllocatesNothingAfterTheFirstRow) {
         "g IN ('{abcdef01-0000-0000-0000-00000000000f}') AND g >= LOWER(g)"}) {
     const auto where = row.Prepare(condition);
     const std::vector<const VARIANT*> values = row.ValuesFor(*where->columnRefs);
-    ASSERT_TRUE(where->IsSatisfied(values)) << condition;
+    ASSERT_EQ(where->Test(values), S_OK) << condition;
     const size_t before = allocationCount;
-    where->IsSatisfied(values);
+    where->Test(values);
     EXPECT_EQ(allocationCount, before) << condition;
   }
 }

@@ -220,7 +220,7 @@ TEST(SqlEvaluate, ARowWhoseValuesDoNotBindIsRejected) {
   SampleRow row;
   const auto where = row.Prepare("s <> 'x'");
   ASSERT_TRUE(row.Satisfies(*where));
-  EXPECT_FALSE(where->IsSatisfied({}));
+  EXPECT_EQ(where->Test({}), S_FALSE);
   row[u"s"].SetDouble(1);
   EXPECT_FALSE(row.Satisfies(*where));
 }

@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "sql/evaluation/match.h"
 #include "sql/subclauses.h"
 #include "sql/walk.h"
 #include "tests/sql/sample_row.h"
@@ -92,7 +93,7 @@ TEST(HostileSql, LongInListsAreSearched) {
   for (int i = 1; i <= 100000; ++i) {
     row[u"i"].SetInteger(i);
     row[u"s"].SetText(FromUtf8(std::to_string(i % 3 == 0 ? i : i + 1)));
-    ASSERT_EQ(where->IsSatisfied(values), i % 6 == 0) << i;
+    ASSERT_EQ(where->Test(values), i % 6 == 0 ? S_OK : S_FALSE) << i;
   }
 }
 
@@ -103,6 +104,22 @@ TEST(HostileSql, PatternsCannotStallAMatch) {
   EXPECT_EQ(row.Test(text + " LIKE '" + Repeat("%_a", 1000) + "'"), "true");
   EXPECT_EQ(row.Test("'" + Repeat("a", 60) + "' NOT SIMILAR TO '(a*)*(a|aa)*b'"), "failed");
   EXPECT_EQ(row.Test("s SIMILAR TO '" + Nest("(", "a", ")", 16000) + "'"), "refused");
+}
+
+TEST(HostileSql, EachMatchHasItsOwnBudgetOfSteps) {
+  const auto pattern = SqlSimilarToPattern::Compile(FromUtf8(Repeat("[ab]*", 100) + "c"));
+  ASSERT_NE(pattern, nullptr);
+  EXPECT_EQ(pattern->Match(FromUtf8(Repeat("ab", 16000))), std::nullopt);
+  EXPECT_EQ(pattern->Match(std::u16string(2'000'000, u'a') + u'c'), true);
+}
+
+TEST(HostileSql, APatternMayHaveFewAnchorsButManyAlternatives) {
+  const SampleRow row;
+  EXPECT_EQ(row.Test("s SIMILAR TO 'abc" + Repeat("$\\>", 128) + "'"), "true");
+  for (const char* anchor : {"$", "\\<", "\\>", "[[:<:]]", "[[:>:]]"}) {
+    EXPECT_EQ(row.Test("s SIMILAR TO '" + Repeat(anchor, 257) + "'"), "refused") << anchor;
+  }
+  EXPECT_EQ(row.Test("s SIMILAR TO '" + Repeat("\\$5|", 5000) + "abc'"), "true");
 }
 
 // Mutates valid conditions token by token, so that many of the results get past the parser.

@@ -51,7 +51,7 @@ std::unique_ptr<SqlNodeWhere> SampleRow::Prepare(std::string_view condition) con
 }
 
 bool SampleRow::Satisfies(SqlNodeWhere& where) const {
-  return where.IsSatisfied(ValuesFor(*where.columnRefs));
+  return where.Test(ValuesFor(*where.columnRefs)) == S_OK;
 }
 
 std::string SampleRow::Test(std::string_view condition) const {

@@ -130,8 +130,66 @@ TEST_F(SelectTest, AQualifiedSortKeyIsNoAlias) {
       {"SELECT x AS a, a AS x FROM t WHERE id < 3 OR id = 5 GROUP BY a, x ORDER BY t.a",
        "0.5|-3;-1.5|1;0.5|2"},
       {"SELECT x AS a FROM t GROUP BY a, x ORDER BY t.a", kNoSuchField},
-      {"SELECT DISTINCT x AS a FROM t ORDER BY t.a", kInvalid},
+      {"SELECT DISTINCT x AS a FROM t ORDER BY t.a", "NULL;0.5;-1.5;0.5;4"},
   });
+}
+
+TEST_F(SelectTest, AMatchThatGivesUpEndsTheStatement) {
+  Given({"CREATE TABLE h (n INTEGER, s VARCHAR(40))", "INSERT INTO h VALUES (1, 'c')",
+         "INSERT INTO h VALUES (2, '" + std::string(30, 'a') + "c')",
+         "INSERT INTO h VALUES (3, 'c')"});
+  const std::string matches = " s SIMILAR TO '(a*)*b|a*c'";
+  const std::string flag = " CASE WHEN" + matches + " THEN n + 10 END";
+  for (const std::string& sql : {
+           "SELECT n FROM h WHERE" + matches,
+           "SELECT n FROM h WHERE NOT" + matches + " ORDER BY n",
+           "SELECT COUNT(*) FROM h WHERE" + matches,
+           "SELECT s FROM h GROUP BY s HAVING" + matches,
+           "SELECT" + flag + " FROM h",
+           "DELETE FROM u WHERE NOT EXISTS (SELECT * FROM h WHERE n = 2 AND" + matches + ")",
+           "DELETE FROM u WHERE k NOT IN (SELECT n FROM h WHERE" + matches + ")",
+           "UPDATE h SET n = 0 WHERE" + matches,
+           "UPDATE h SET n =" + flag,
+           "DELETE FROM h WHERE" + matches,
+       }) {
+    VymErrorManager::Global().ClearErrors();
+    EXPECT_THAT(Query(sql), EndsWith(Failure(E_FAIL))) << sql;
+    EXPECT_THAT(FirstError(), HasSubstr("too complex")) << sql;
+  }
+  ExpectAnswers({
+      {"SELECT k FROM u", "2;7"},
+      {"SELECT n FROM h", "2;3"},
+      {"SELECT n FROM h WHERE CAST(s AS INTEGER) = 1", ""},
+  });
+}
+
+TEST_F(SelectTest, TimeRunsForwardOnEarlyDays) {
+  Given({"CREATE TABLE e (id OBJECTID, w DATE)",
+         "INSERT INTO e (w) VALUES (TIMESTAMP '1850-06-15 06:00')",
+         "INSERT INTO e (w) VALUES (TIMESTAMP '1850-06-15 18:00')",
+         "INSERT INTO e (w) VALUES (TIMESTAMP '1850-06-16 06:00')",
+         "INSERT INTO e (w) VALUES (TIMESTAMP '1850-06-16 18:00')"});
+  for (const bool isIndexed : {false, true}) {
+    SCOPED_TRACE(isIndexed);
+    if (isIndexed) Given({"CREATE INDEX byw ON e (w)"});
+    ExpectAnswers({
+        {"SELECT id FROM e WHERE w >= DATE '1850-06-15' AND w < DATE '1850-06-16'", "1;2"},
+        {"SELECT id FROM e WHERE w < DATE '1850-06-15'", ""},
+        {"SELECT id FROM e WHERE w BETWEEN TIMESTAMP '1850-06-15 12:00' AND TIMESTAMP '1850-06-16 "
+         "12:00'",
+         "2;3"},
+        {"SELECT id FROM e WHERE w + 0.5 IN (SELECT w FROM e)", "1;2;3"},
+        {"SELECT id FROM e WHERE w IN (DATE '1850-06-15' + 0.25, DATE '1850-06-17' - 0.25)", "1;4"},
+        {"SELECT id FROM e WHERE w = (SELECT MIN(w) FROM e)", "1"},
+        {"SELECT id FROM e WHERE w = (SELECT MAX(w) FROM e)", "4"},
+        {"SELECT w - DATE '1850-06-15' FROM e", "0.25;0.75;1.25;1.75"},
+        {"SELECT id, w FROM e WHERE id < 3 ORDER BY w DESC",
+         "2|6/15/1850 6:00:00 PM;1|6/15/1850 6:00:00 AM"},
+        {"SELECT EXTRACT(DAY FROM w + 0.25), EXTRACT(HOUR FROM 0.25 + w) FROM e WHERE id < 3",
+         "15|12;16|0"},
+        {"SELECT CAST(w AS DOUBLE PRECISION) FROM e WHERE id = 1", "-18095.25"},
+    });
+  }
 }
 
 TEST_F(SelectTest, NamesTheItemThatCannotBeComputed) {

@@ -4,6 +4,16 @@
 #include "system/text/text_format.h"
 
 namespace tabrinx {
+namespace {
+
+std::string ErrorText(int32_t record) {
+  HRESULT code = S_OK;
+  Bstr text;
+  VymErrorManager::Global().GetErrorRecord(record, &code, &text);
+  return ToUtf8(BstrView(text));
+}
+
+}  // namespace
 
 std::string Failure(HRESULT code) { return ToUtf8(FormatText(u"failed %x", code)); }
 
@@ -69,13 +79,12 @@ DatafilePtr SqlTest::OpenTable(std::u16string_view name) {
   return table;
 }
 
+std::string SqlTest::FirstError() { return ErrorText(0); }
+
 std::string SqlTest::LastError() {
   int32_t count = 0;
-  HRESULT code = S_OK;
-  Bstr text;
   VymErrorManager::Global().GetErrorRecordCount(&count);
-  VymErrorManager::Global().GetErrorRecord(count - 1, &code, &text);
-  return ToUtf8(BstrView(text));
+  return ErrorText(count - 1);
 }
 
 }  // namespace tabrinx

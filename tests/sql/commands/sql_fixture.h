@@ -44,7 +44,8 @@ class SqlTest : public testing::Test {
   static std::string RemainingRows(SqlSelectCommand& select);
 
   DatafilePtr OpenTable(std::u16string_view name);
-  // The newest error record.
+  // The oldest error record, and the newest.
+  static std::string FirstError();
   static std::string LastError();
 
   ScratchFolder m_folder;

@@ -154,13 +154,15 @@ TEST_F(IndexSearchTest, FloatsWithinTheToleranceAndBeyondTheNumbers) {
 
 TEST_F(IndexSearchTest, Dates) {
   std::vector<Variant> values;
-  for (const double days : {-1.25, 0.0, 36526.0, 36526.5, 36527.0})
+  for (const double days : {-1.75, -1.25, -0.5, 0.0, 0.5, 36526.0, 36526.5, 36527.0})
     values.emplace_back(days, VT_DATE);
-  const Texts literals = {u"date '1899-12-29'", u"date '2000-01-01'",
+  auto&& table = FillAndChange(MakeField(u"v", qarvFieldTypeDate), values);
+  const Texts literals = {u"date '1899-12-31'", u"date '2000-01-01'",
                           u"timestamp '2000-01-01 12:00:00'", u"date '2100-01-01'"};
-  EXPECT_GT(CompareWithScan(FillAndChange(MakeField(u"v", qarvFieldTypeDate), values),
-                            ConditionsOn(u"v", literals)),
-            0.7);
+  EXPECT_GT(CompareWithScan(table, ConditionsOn(u"v", literals)), 0.7);
+  // The keys of earlier days are not in the order of time.
+  CompareWithScan(table, ConditionsOn(u"v", {u"date '1899-12-29'", u"timestamp '1899-12-29 12:00'",
+                                             u"time '12:00'"}));
 }
 
 Texts TextConditionsOn(const std::u16string& column, const Texts& texts) {

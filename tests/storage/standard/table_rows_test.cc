@@ -297,6 +297,33 @@ TEST_F(TableRowsTest, RastersCanBeTestedButNeitherWrittenNorLoaded) {
   EXPECT_THAT(TestQuery(table).Where(u"R IS NOT NULL", false).Ids(), ElementsAre(2));
 }
 
+TEST_F(TableRowsTest, ATemporaryTableGivesTheStoredValueOfARaster) {
+  const struct {
+    RasterKind kind;
+    std::vector<uint8_t> record;
+    std::string row;
+  } cases[] = {{ManagedRaster, {0xFE, 7, 0, 0, 0}, "1|7"},
+               {ReferencedRaster, {0xFE, 4, 'a', 0, 'b', 0}, "1|ab"},
+               {FunctionRaster, {0xFE, 2, 0x12, 0x34}, "1|0x1234"}};
+  for (const auto& [kind, record, row] : cases) {
+    const auto definition = MakeObject<RasterDef>();
+    definition->put_IsManaged(ToVariantBool(kind == ManagedRaster));
+    definition->put_IsByFunction(ToVariantBool(kind == FunctionRaster));
+    const InterfacePtr<Field> raster = MakeField(u"R", qarvFieldTypeRaster);
+    raster->putref_RasterDef(definition);
+    std::unique_ptr<Datafile> table;
+    CreateDatafile(&m_catalog, u"d", u"", DatafileFormat::kStandard, &table);
+    ASSERT_EQ(table->Create(MakeTableFields({raster}), {}), S_OK);
+    TableSubfile rowFile(table->GetPath());
+    ASSERT_TRUE(rowFile.Open(eReadWrite) && rowFile.WriteNewRecord(1, record) &&
+                rowFile.WriteHeaders());
+    rowFile.Close();
+    ASSERT_EQ(table->Refresh(), S_OK);
+    EXPECT_THAT(Rows(*table), ElementsAre(row));
+    EXPECT_EQ(table->Delete(), S_OK);
+  }
+}
+
 TEST_F(TableRowsTest, AShapeBelowTheOriginIsRefused) {
   Datafile& table = Create({MakeShapeField(GeometryType::kPoint)});
   EXPECT_EQ(InsertValues(table, {PointValue(-5000, 0)}), kErrRowBadValue);
