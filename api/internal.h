@@ -1,6 +1,8 @@
 // What the files of the public API share. The body of every public member runs in Guarded.
 #pragma once
 
+#include <cstdlib>
+
 #include "api/tabrinxapi.h"
 #include "platform/guarded.h"
 #include "schema/field_set.h"
@@ -11,6 +13,26 @@ namespace tabrinx {
 struct FieldList {
   InterfacePtr<FieldSet> fields;
 };
+
+// The Allocate of ByteArray and ShapeBuffer.
+template <class Bytes>
+bool GrowBuffer(Bytes& bytes, uint32_t size) {
+  if (size <= bytes.allocatedSize) return true;
+  void* block = std::realloc(bytes.buffer, size);
+  if (block == nullptr) return false;
+  bytes.buffer = static_cast<uint8_t*>(block);
+  bytes.allocatedSize = size;
+  return true;
+}
+
+// The body of a getter or setter whose copy needs memory.
+template <class T>
+int CopyValue(const T& from, T& to) noexcept {
+  return Guarded([&] {
+    to = from;
+    return S_OK;
+  });
+}
 
 // The one friend of the public classes, each of which holds nothing but a pointer to its state.
 struct ApiAccess {

@@ -9,8 +9,17 @@
 //   while (rows.Next(row) == TabrinxAPI::kOk) row.GetString(L"Name", name);
 //
 // Results. Operations return an int: 0 is success, 1 is "nothing" (such as the end of the rows),
-// and a negative value is a failure, which ErrorInfo explains. Nothing throws. An object that is
-// not set up (a closed Cartovault, an unbound Table or Row) answers kUnexpected.
+// and a negative value is a failure, which ErrorInfo explains. Nothing throws, except that copying
+// an object that holds texts can run out of memory as copying a text can. An object that is not set
+// up (a closed Cartovault, an unbound Table or Row) answers kUnexpected.
+//
+// Datasets. A table with a geometry field is a feature class. Feature classes of one spatial
+// reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or
+// "\\Transport\\Roads", and a catalogue item that holds its definition; tables made with SQL have
+// neither. Names and paths match in any case, and a table's name is unique in its Cartovault.
+//
+// XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
+// that is not UTF-8, gives kInvalidArgument.
 //
 // Lifetimes. Objects may be closed and destroyed in any order. Closing a Cartovault unbinds its
 // Tables and empties its cursors; a Row and a FieldInfo keep what they hold.
@@ -28,6 +37,7 @@
 #include <ctime>
 #include <memory>
 #include <string>
+#include <vector>
 
 #define TABRINX_EXPORT __attribute__((visibility("default")))
 
@@ -56,19 +66,35 @@ enum ResultCode : int {
   kDiskFull = static_cast<int>(0x80070027),
   kFileExists = static_cast<int>(0x80070050),
   kInvalidArgument = static_cast<int>(0x80070057),
+  kNotSupported = static_cast<int>(0x80040203),
   kNoPermission = static_cast<int>(0x80040205),
   kInvalidSql = static_cast<int>(0x80040207),
   kSchemaLockConflict = static_cast<int>(0x80040216),
   kLockNotHeld = static_cast<int>(0x80040218),
   kLockConflict = static_cast<int>(0x8004022D),
+  kDatasetNameInvalid = static_cast<int>(0x80040302),
+  kDatasetExists = static_cast<int>(0x80040303),
   kTableNotFound = static_cast<int>(0x80040351),
+  kTableNameInvalid = static_cast<int>(0x80040352),
   kTableExists = static_cast<int>(0x80040353),
   kNoObjectId = static_cast<int>(0x80040354),
+  kFieldNameInvalid = static_cast<int>(0x80040652),
   kFieldNotFound = static_cast<int>(0x80040653),
+  kFieldExists = static_cast<int>(0x80040654),
+  kFieldTypeInvalid = static_cast<int>(0x80040655),
   kFieldNotNullable = static_cast<int>(0x80040659),
+  kFieldRequired = static_cast<int>(0x8004065B),
+  kIndexNotFound = static_cast<int>(0x80040753),
   kRowNotFound = static_cast<int>(0x80040952),
   kBadValue = static_cast<int>(0x80040955),
   kTypeMismatch = static_cast<int>(0x8004100D),
+  kSpatialReferenceInvalid = static_cast<int>(0x80041204),
+  kXmlInvalid = static_cast<int>(0x80041901),
+  kItemNotFound = static_cast<int>(0x80042601),
+  kDomainNotFound = static_cast<int>(0x80043001),
+  kDomainExists = static_cast<int>(0x80043004),
+  // From the Setup of a shape buffer. Mind that it is positive.
+  kWrongGeometryType = 522,
 };
 
 // The type of a field, with the accessor of Row that belongs to it.
@@ -80,8 +106,8 @@ enum FieldType : int {
   kFieldString = 4,        // GetString
   kFieldDate = 5,          // GetDate
   kFieldOID = 6,           // GetOID: the number of the row, given by the table
-  kFieldGeometry = 7,
-  kFieldBlob = 8,  // GetBinary
+  kFieldGeometry = 7,      // GetGeometry
+  kFieldBlob = 8,          // GetBinary
   kFieldRaster = 9,
   kFieldGUID = 10,      // GetGUID
   kFieldGlobalID = 11,  // GetGlobalID: a GUID given by the table
@@ -150,10 +176,446 @@ class TABRINX_EXPORT Envelope {
   double xMin, yMin, xMax, yMax, zMin, zMax;
 };
 
+// ---- Shapes -------------------------------------------------------------------------------------
+
+// The kind of shapes that a feature class holds.
+enum GeometryType : int {
+  kGeometryNull = 0,
+  kGeometryPoint = 1,
+  kGeometryMultipoint = 2,
+  kGeometryPolyline = 3,
+  kGeometryPolygon = 4,
+  kGeometryMultiPatch = 9,
+};
+
+// The first word of a shape: a basic type, to which any of the bits may be added, as in
+// `kShapeGeneralPolyline | kShapeHasZs | kShapeHasCurves`.
+enum ShapeType : std::uint32_t {
+  kShapeNull = 0,
+  kShapePoint = 1,
+  kShapePointZ = 9,
+  kShapePointZM = 11,
+  kShapePointM = 21,
+  kShapeMultipoint = 8,
+  kShapeMultipointZ = 20,
+  kShapeMultipointZM = 18,
+  kShapeMultipointM = 28,
+  kShapePolyline = 3,
+  kShapePolylineZ = 10,
+  kShapePolylineZM = 13,
+  kShapePolylineM = 23,
+  kShapePolygon = 5,
+  kShapePolygonZ = 19,
+  kShapePolygonZM = 15,
+  kShapePolygonM = 25,
+  kShapeMultiPatch = 32,  // a multipatch always has Z
+  kShapeMultiPatchM = 31,
+  // These leave Z and M to the bits.
+  kShapeGeneralPolyline = 50,
+  kShapeGeneralPolygon = 51,
+  kShapeGeneralPoint = 52,
+  kShapeGeneralMultipoint = 53,
+  kShapeGeneralMultiPatch = 54,
+
+  kShapeHasZs = 0x80000000,
+  kShapeHasMs = 0x40000000,
+  kShapeHasCurves = 0x20000000,  // polylines and polygons
+  kShapeHasIDs = 0x10000000,
+  kShapeHasNormals = 0x08000000,  // this and the next two: multipatches
+  kShapeHasTextures = 0x04000000,
+  kShapeHasMaterials = 0x01000000,
+};
+
+constexpr ShapeType operator|(ShapeType a, ShapeType b) {
+  return static_cast<ShapeType>(static_cast<std::uint32_t>(a) | static_cast<std::uint32_t>(b));
+}
+
+// One point of a shape, where it lies at a multiple of 4 bytes.
+#pragma pack(push, 4)
+struct Point {
+  double x, y;
+};
+#pragma pack(pop)
+
+// One shape as a record of bytes, which Row::GetGeometry fills and Row::SetGeometry takes. Use the
+// subclass for the kind of shape: Setup makes a zeroed record, and the accessors point into it.
+//
+//   const Point ring[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};  // clockwise and closed
+//   MultiPartShapeBuffer square;
+//   Point* points = nullptr;
+//   square.Setup(kShapePolygon, 1, 5);  // one part, which starts at point 0
+//   square.GetPoints(points);
+//   std::copy(ring, ring + 5, points);
+//   row.SetGeometry(square);
+//
+// The record is little-endian and has no padding. Coordinates are doubles, all else 32-bit words.
+// It has n points in p parts, and what stands in [ ] only if its ShapeType says so:
+//
+//   point        type, x, y, [z], [m], [id]
+//   multipoint   type, box, n, points, [Z block], [M block], [ids]
+//   polyline,    type, box, p, n, part starts, points, [Z block], [M block],
+//   polygon      [curve count, curves], [ids]
+//   multipatch   type, box, p, n, part starts, part descriptors, points, Z block,
+//                count, [M block], count, [ids], count, [normals],
+//                texture count, [textures], material count, [materials]
+//
+// The box is xmin, ymin, xmax, ymax. A Z or M block is minimum, maximum and n values. A part start
+// is the index of the part's first point; the first is 0, and they never fall.
+//
+// Setup answers kWrongGeometryType for a ShapeType of another class, kInvalidArgument for a
+// negative count and kOutOfMemory for a record of 4 GiB or more; the buffer then stays as it was.
+//
+// An accessor answers kNothing, with null or 0, when the shape lacks the block or the block does
+// not lie wholly within usedSize. Its pointer holds until the buffer grows. A double* may be
+// aligned to 4 bytes only: go through std::memcpy where the compiler or processor minds that.
+class TABRINX_EXPORT ShapeBuffer {
+ public:
+  explicit ShapeBuffer(std::uint32_t size = 0);
+  ShapeBuffer(const ShapeBuffer&) = delete;
+  ShapeBuffer& operator=(const ShapeBuffer&) = delete;
+  virtual ~ShapeBuffer();
+
+  // Makes room for `size` bytes, keeping the contents; never shrinks. False without memory.
+  bool Allocate(std::uint32_t size);
+
+  // Whether usedSize is too small for a ShapeType.
+  bool IsEmpty() const;
+  // Sets usedSize to 0 and keeps the memory.
+  void SetEmpty();
+
+  // kNothing, and kShapeNull, for an empty buffer.
+  int GetShapeType(ShapeType& shapeType) const;
+  // kGeometryNull for an empty buffer and for a ShapeType that does not exist.
+  int GetGeometryType(GeometryType& geometryType) const;
+  static GeometryType GetGeometryType(ShapeType shapeType);
+
+  // By the basic type or by the bit.
+  static bool HasZs(ShapeType shapeType);
+  static bool HasMs(ShapeType shapeType);
+  // By the bit.
+  static bool HasCurves(ShapeType shapeType);
+  static bool HasIDs(ShapeType shapeType);
+  static bool HasNormals(ShapeType shapeType);
+  static bool HasTextures(ShapeType shapeType);
+  static bool HasMaterials(ShapeType shapeType);
+
+  std::uint8_t* buffer = nullptr;  // owned
+  std::uint32_t allocatedSize = 0;
+  std::uint32_t usedSize = 0;  // the length of the record
+};
+
+class TABRINX_EXPORT PointShapeBuffer : public ShapeBuffer {
+ public:
+  ~PointShapeBuffer() override;
+
+  int Setup(ShapeType shapeType);
+
+  int GetPoint(Point*& point) const;
+  int GetZ(double*& z) const;
+  int GetM(double*& m) const;
+  int GetID(int*& id) const;
+};
+
+class TABRINX_EXPORT MultiPointShapeBuffer : public ShapeBuffer {
+ public:
+  ~MultiPointShapeBuffer() override;
+
+  int Setup(ShapeType shapeType, int numPoints);
+
+  // The four numbers of the box.
+  int GetExtent(double*& extent) const;
+  int GetNumPoints(int& numPoints) const;
+  int GetPoints(Point*& points) const;
+  // An extent is the minimum and the maximum; the values are one for each point.
+  int GetZExtent(double*& zExtent) const;
+  int GetZs(double*& zs) const;
+  int GetMExtent(double*& mExtent) const;
+  int GetMs(double*& ms) const;
+  int GetIDs(int*& ids) const;
+
+  // Sets the box and the Z and M extents from the values, passing over NaN.
+  int CalculateExtent();
+};
+
+// A polyline, whose parts are paths, or a polygon, whose parts are rings: closed, clockwise around
+// an area and counter-clockwise around a hole. What MultiPointShapeBuffer has too means the same.
+class TABRINX_EXPORT MultiPartShapeBuffer : public ShapeBuffer {
+ public:
+  ~MultiPartShapeBuffer() override;
+
+  // Leaves room for `numCurves` records of the largest kind.
+  int Setup(ShapeType shapeType, int numParts, int numPoints, int numCurves = 0);
+
+  int GetExtent(double*& extent) const;
+  int GetNumParts(int& numParts) const;
+  int GetNumPoints(int& numPoints) const;
+  // The part starts.
+  int GetParts(int*& parts) const;
+  int GetPoints(Point*& points) const;
+  int GetZExtent(double*& zExtent) const;
+  int GetZs(double*& zs) const;
+  int GetMExtent(double*& mExtent) const;
+  int GetMs(double*& ms) const;
+  int GetNumCurves(int& numCurves) const;
+  // The first curve record; the others follow without a gap. Each holds the start point index, the
+  // CurveType, and the further members of its class below: 28, 40 or 52 bytes (8 for another type).
+  int GetCurves(unsigned char*& curves) const;
+  // The ids are the last bytes of the record, before PackCurves and after it.
+  int GetIDs(int*& ids) const;
+
+  // Looks at the points alone. Widen the box yourself where a curve bulges out of it: searches by
+  // rectangle go by the box.
+  int CalculateExtent();
+  // Gives up the room that the curve records have not used. kNothing without curves.
+  int PackCurves();
+};
+
+// The surface of a body. The library stores part descriptors, textures and materials without
+// interpreting them. What MultiPartShapeBuffer has too means the same.
+class TABRINX_EXPORT MultiPatchShapeBuffer : public ShapeBuffer {
+ public:
+  ~MultiPatchShapeBuffer() override;
+
+  int Setup(ShapeType shapeType, int numParts, int numPoints, int numTextureCoords = 0,
+            int textureDimension = 0, int numMaterials = 0, std::uint32_t materialBytes = 0);
+
+  int GetExtent(double*& extent) const;
+  int GetNumParts(int& numParts) const;
+  int GetNumPoints(int& numPoints) const;
+  int GetParts(int*& parts) const;
+  // One word for each part.
+  int GetPartDescriptors(int*& partDescriptors) const;
+  int GetPoints(Point*& points) const;
+  int GetZExtent(double*& zExtent) const;
+  int GetZs(double*& zs) const;
+  int GetMExtent(double*& mExtent) const;
+  int GetMs(double*& ms) const;
+  int GetIDs(int*& ids) const;
+  // Three floats for each point, which are stored in steps of 1/128.
+  int GetNormals(float*& normals) const;
+  // One offset for each part, rising from 0, and numTextureCoords * textureDimension floats.
+  int GetTextures(int& numTextureCoords, int& textureDimension, int*& partOffsets,
+                  float*& coordinates) const;
+  // numMaterials + 1 rising offsets into `materials`, of which the last is their length. The
+  // compression type is the word before the offsets.
+  int GetMaterials(int& numMaterials, int& compressionType, int*& offsets,
+                   unsigned char*& materials) const;
+
+  int CalculateExtent();
+};
+
+enum CurveType : int {
+  kCurveCircularArc = 1,
+  kCurveBezier = 4,
+  kCurveEllipticArc = 5,
+};
+
+// What takes the place of the straight segment from one point of a shape to the next. These classes
+// are for a program's own use: they have the members of a curve record in its order, but cannot be
+// laid over one. The library stores the numbers without interpreting them.
+class TABRINX_EXPORT Curve {
+ public:
+  Curve(const Curve&) = default;
+  Curve& operator=(const Curve&) = default;
+  virtual ~Curve() = 0;
+
+  int GetCurveType(CurveType& curveType) const;
+
+  int startPointIndex = 0;
+
+ protected:
+  explicit Curve(CurveType curveType) : m_curveType(curveType) {}
+
+ private:
+  CurveType m_curveType;
+};
+
+class TABRINX_EXPORT CircularArcCurve : public Curve {
+ public:
+  CircularArcCurve() : Curve(kCurveCircularArc) {}
+
+  Point center = {};
+  std::uint32_t bits = 0;
+};
+
+class TABRINX_EXPORT BezierCurve : public Curve {
+ public:
+  BezierCurve() : Curve(kCurveBezier) {}
+
+  Point controlPoint1 = {};
+  Point controlPoint2 = {};
+};
+
+class TABRINX_EXPORT EllipticArcCurve : public Curve {
+ public:
+  EllipticArcCurve() : Curve(kCurveEllipticArc) {}
+
+  Point center = {};
+  double rotation = 0;
+  double semiMajorAxis = 0;
+  double minorToMajorRatio = 0;
+  std::uint32_t bits = 0;
+};
+
+// ---- Spatial references -------------------------------------------------------------------------
+
+// A coordinate system, and the grids on which XY, Z and M values are stored. It only holds what is
+// set; the operation that takes it checks it, and answers kSpatialReferenceInvalid for a text that
+// is no coordinate system, a resolution that is not above 0, or an infinite number.
+//
+// A stored value is rounded to a whole number of resolutions from the false origin, below which it
+// must not lie. A resolution above 1 counts as 1. A tolerance is the distance within which two
+// values are meant as one; it is kept for other programs. All these numbers are NaN when new, which
+// stands for the default that suits the coordinate system.
+class TABRINX_EXPORT SpatialReference {
+ public:
+  SpatialReference();
+
+  // Well-known text. Only when it is empty does the id count; without either, the coordinate system
+  // is the unknown one.
+  int GetSpatialReferenceText(std::wstring& text) const;
+  int SetSpatialReferenceText(const std::wstring& text);
+  // The well-known id of a geographic or projected system, such as 4326 or 3857.
+  int GetSpatialReferenceID(int& wkid) const;
+  int SetSpatialReferenceID(int wkid);
+
+  int GetXYFalseOrigin(double& x, double& y) const;
+  int SetXYFalseOrigin(double x, double y);
+  int GetXYResolution(double& resolution) const;
+  int SetXYResolution(double resolution);
+  int GetXYTolerance(double& tolerance) const;
+  int SetXYTolerance(double tolerance);
+
+  int GetZFalseOrigin(double& z) const;
+  int SetZFalseOrigin(double z);
+  int GetZResolution(double& resolution) const;
+  int SetZResolution(double resolution);
+  int GetZTolerance(double& tolerance) const;
+  int SetZTolerance(double tolerance);
+
+  int GetMFalseOrigin(double& m) const;
+  int SetMFalseOrigin(double m);
+  int GetMResolution(double& resolution) const;
+  int SetMResolution(double resolution);
+  int GetMTolerance(double& tolerance) const;
+  int SetMTolerance(double tolerance);
+
+ private:
+  std::wstring m_text;
+  int m_wkid = 0;
+  double m_xOrigin, m_yOrigin, m_xyResolution, m_xyTolerance;
+  double m_zOrigin, m_zResolution, m_zTolerance;
+  double m_mOrigin, m_mResolution, m_mTolerance;
+};
+
+// One of the built-in coordinate systems.
+struct SpatialReferenceInfo {
+  std::wstring authorityName;  // "EPSG" or "QARV"
+  int wkid = 0;
+  std::wstring wkt;
+  std::wstring name;
+};
+
+// Both answer false, and leave `info` alone, when there is no such system.
+namespace SpatialReferences {
+
+TABRINX_EXPORT bool FindSpatialReferenceBySRID(int wkid, SpatialReferenceInfo& info);
+// The name may be in any case.
+TABRINX_EXPORT bool FindSpatialReferenceByName(const std::wstring& name,
+                                               SpatialReferenceInfo& info);
+
+}  // namespace SpatialReferences
+
+// Walks the two lists of built-in systems, each by rising id and independently of the other.
+class TABRINX_EXPORT EnumSpatialReferenceInfo {
+ public:
+  // False at the end of the list.
+  bool NextGeographicSpatialReference(SpatialReferenceInfo& info);
+  bool NextProjectedSpatialReference(SpatialReferenceInfo& info);
+  // Starts both again.
+  void Reset();
+
+ private:
+  int m_geographicPosition = 0;
+  int m_projectedPosition = 0;
+};
+
+// ---- Definitions --------------------------------------------------------------------------------
+// These only hold what is set; the operation that takes them checks it. Getters give copies.
+
+// What a geometry field holds. When new: polygons without Z and M, in the unknown system.
+class TABRINX_EXPORT GeometryDef {
+ public:
+  int GetGeometryType(GeometryType& geometryType) const;
+  int SetGeometryType(GeometryType geometryType);
+  int GetHasZ(bool& hasZ) const;
+  int SetHasZ(bool hasZ);
+  int GetHasM(bool& hasM) const;
+  int SetHasM(bool hasM);
+  int GetSpatialReference(SpatialReference& spatialReference) const;
+  int SetSpatialReference(const SpatialReference& spatialReference);
+
+ private:
+  GeometryType m_geometryType = kGeometryPolygon;
+  bool m_hasZ = false;
+  bool m_hasM = false;
+  SpatialReference m_spatialReference;
+};
+
+// A field. When new: a nullable kFieldInteger without a name.
+class TABRINX_EXPORT FieldDef {
+ public:
+  int GetName(std::wstring& name) const;
+  int SetName(const std::wstring& name);
+  // The name to show to people. A table's field that was given none has its name here.
+  int GetAlias(std::wstring& alias) const;
+  int SetAlias(const std::wstring& alias);
+  int GetType(FieldType& type) const;
+  int SetType(FieldType type);
+  // For a text field the most characters that it holds, counted in UTF-16 units.
+  int GetLength(int& length) const;
+  int SetLength(int length);
+  // A field of kFieldOID or kFieldGlobalID is never nullable, whatever is set here.
+  int GetIsNullable(bool& isNullable) const;
+  int SetIsNullable(bool isNullable);
+  // Counts only for kFieldGeometry.
+  int GetGeometryDef(GeometryDef& geometryDef) const;
+  int SetGeometryDef(const GeometryDef& geometryDef);
+
+ private:
+  std::wstring m_name;
+  std::wstring m_alias;
+  FieldType m_type = kFieldInteger;
+  int m_length = 0;
+  bool m_isNullable = true;
+  GeometryDef m_geometryDef;
+};
+
+// An index.
+class TABRINX_EXPORT IndexDef {
+ public:
+  IndexDef() = default;
+  IndexDef(const std::wstring& name, const std::wstring& fields, bool isUnique = false)
+      : m_name(name), m_fields(fields), m_isUnique(isUnique) {}
+
+  int GetName(std::wstring& name) const;
+  int SetName(const std::wstring& name);
+  // The names of its fields, with ", " between them.
+  int GetFields(std::wstring& fields) const;
+  int SetFields(const std::wstring& fields);
+  int GetIsUnique(bool& isUnique) const;
+  int SetIsUnique(bool isUnique);
+
+ private:
+  std::wstring m_name;
+  std::wstring m_fields;
+  bool m_isUnique = false;
+};
+
 // ---- Rows ---------------------------------------------------------------------------------------
 
-// Describes the fields of a Row or of a cursor, whose GetFieldInformation sets it up. Positions
-// start at 0; one that is out of range gives kInvalidArgument.
+// Describes the fields of a Table, a Row or a cursor, whose GetFieldInformation sets it up.
+// Positions start at 0; one that is out of range gives kInvalidArgument.
 class TABRINX_EXPORT FieldInfo {
  public:
   FieldInfo();
@@ -252,12 +714,27 @@ class TABRINX_EXPORT Row {
   int SetBinary(int position, const ByteArray& value);
   int SetBinary(const std::wstring& field, const ByteArray& value);
 
+  // Copies the shape into `shape`, which grows as needed and may be of any subclass. It is empty
+  // after a failure, and for a new row that has no shape yet. A row stored without a shape is null.
+  int GetGeometry(ShapeBuffer& shape) const;
+  // Copies the shape; an empty buffer or kShapeNull is no shape. In the copy the curves are packed,
+  // and a box or Z or M extent that misses a value is calculated anew, so you need do neither.
+  // kInvalidArgument, with the row unchanged, for a record that is cut short or whose parts are out
+  // of order. A shape of another kind than the field's, or one that lies below the false origin,
+  // is refused when the row is written.
+  //
+  // Double fields named after the geometry field, such as Shape_Length and Shape_Area, receive the
+  // length of a polyline and the length and area of a polygon: in the units of the coordinates,
+  // with curves taken as straight, and 0 for no shape. Counter-clockwise area is negative.
+  int SetGeometry(const ShapeBuffer& shape);
+
   // kNotImplemented for a raster field.
   int GetRaster(const std::wstring& field, Raster& value) const;
   int SetRaster(const std::wstring& field, const Raster& value);
 
-  // Sets `information` up to describe this row's fields.
+  // Both describe this row's fields.
   int GetFieldInformation(FieldInfo& information) const;
+  int GetFields(std::vector<FieldDef>& fields) const;
 
  private:
   friend struct tabrinx::ApiAccess;
@@ -278,8 +755,9 @@ class TABRINX_EXPORT EnumRows {
   int Next(Row& row);
   // Ends the query early.
   void Close();
-  // Sets `information` up to describe the columns of the result. Ask before the rows end.
+  // Both describe the columns of the result. Ask before the rows end.
   int GetFieldInformation(FieldInfo& information) const;
+  int GetFields(std::vector<FieldDef>& fields) const;
 
  private:
   friend struct tabrinx::ApiAccess;
@@ -288,7 +766,8 @@ class TABRINX_EXPORT EnumRows {
 
 // ---- Tables and Cartovaults ---------------------------------------------------------------------
 
-// One table, bound by Cartovault::OpenTable.
+// One table, bound by Cartovault::OpenTable or CreateTable. It follows its table through Rename and
+// Move. Once the table is deleted, it and its cursors answer kTableNotFound for good.
 class TABRINX_EXPORT Table {
  public:
   Table();
@@ -302,6 +781,7 @@ class TABRINX_EXPORT Table {
   int Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
              EnumRows& rows);
   // The same, for the rows whose shapes have envelopes that meet `envelope`, unless that is empty.
+  // Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
@@ -316,7 +796,12 @@ class TABRINX_EXPORT Table {
   int Insert(Row& row);
   // Update writes the values that were set in `row`, and Delete removes it. Both need its object
   // id (else kNoObjectId), so a search must select that field.
+  //
+  // A column is written to the field that it shows, whatever its alias. One that is computed, or
+  // whose field was deleted since, is passed over by Insert; if it was set, Update answers
+  // kFieldNotFound and writes nothing.
   int Update(Row& row);
+  // For a row that is gone already: kRowNotFound if the table has an index, else kOk.
   int Delete(Row& row);
 
   // False for a table whose rows belong to a feature that this library cannot keep consistent,
@@ -332,12 +817,66 @@ class TABRINX_EXPORT Table {
 
   // While it is on, writes do not keep the indexes up and searches do not use them; switching it
   // off builds them anew. For loading many rows.
+  //
+  // A feature class that was made without grid sizes gets its spatial index only when this mode
+  // ends, never from Insert alone. To index one that is filled already, switch it on and off.
   int LoadOnlyMode(bool on);
 
   // This and the next read the table, so they give kLockConflict while another process writes it.
   int GetRowCount(int& count) const;
   // The rectangle and Z range around all shapes. kNothing, and empty, without a geometry field.
   int GetExtent(Envelope& extent) const;
+
+  // Both describe the table's fields as they are now.
+  int GetFields(std::vector<FieldDef>& fields) const;
+  int GetFieldInformation(FieldInfo& information) const;
+
+  // Changing the fields gives kSchemaLockConflict while another process has a cursor on the table.
+  // Cursors of this process fail once a field was added or deleted; its Rows can still be written.
+  //
+  // AddField takes a Field element or a FieldDef, the latter of any type but geometry and raster
+  // (kNotSupported). The rows that exist read null in the new field, whatever its default.
+  int AddField(const std::string& fieldDefinition);
+  int AddField(const FieldDef& field);
+  // Gives the field of that name the alias, model name, domain and default of the Field element.
+  int AlterField(const std::string& fieldDefinition);
+  // Removes the field with its values and its indexes.
+  int DeleteField(const std::wstring& fieldName);
+
+  // Builds an index from an Index element, or from an IndexDef that names exactly one field (else
+  // kFieldNotFound).
+  int AddIndex(const std::string& indexDefinition);
+  int AddIndex(const IndexDef& index);
+  // kIndexNotFound for an unknown name.
+  int DeleteIndex(const std::wstring& indexName);
+  // The first replaces what the vector holds by Index elements; the second appends to it.
+  int GetIndexes(std::vector<std::string>& indexDefinitions) const;
+  int GetIndexes(std::vector<IndexDef>& indexes) const;
+
+  // The DataElement that Cartovault::CreateTable takes. For a table without a catalogue item it is
+  // given too, together with kItemNotFound.
+  int GetDefinition(std::string& definition) const;
+  // Any text about the table, as a rule XML; it is stored as it is, and empty at first. kFailure
+  // for a table without a catalogue item.
+  int GetDocumentation(std::string& documentation) const;
+  int SetDocumentation(const std::string& documentation);
+
+  // Subtypes divide the rows by the code in one integer field, and give other fields a domain and a
+  // default for each code. They are part of the definition; rows are not checked against them.
+  //
+  // EnableSubtypes names that field and creates the first Subtype, which becomes the default one.
+  int EnableSubtypes(const std::wstring& subtypeFieldName, const std::string& subtypeDefinition);
+  // Removes all subtypes.
+  int DisableSubtypes();
+  // kFailure while subtypes are not enabled.
+  int CreateSubtype(const std::string& subtypeDefinition);
+  // Replaces the subtype of that name; kFailure when there is none.
+  int AlterSubtype(const std::string& subtypeDefinition);
+  // An unknown name is no failure.
+  int DeleteSubtype(const std::wstring& subtypeName);
+  // The code is -1 for a table without subtypes.
+  int GetDefaultSubtypeCode(int& code) const;
+  int SetDefaultSubtypeCode(int code);
 
  private:
   friend struct tabrinx::ApiAccess;
@@ -365,6 +904,82 @@ class TABRINX_EXPORT Cartovault {
   // result; after anything else it is empty. `recycling` is not used.
   int ExecuteSQL(const std::wstring& sql, bool recycling, EnumRows& rows);
 
+  // Both make a table or feature class and bind `table` to it; kTableExists when the name is taken.
+  // A feature class without grid sizes, which only the XML form can give, has no spatial index
+  // until Table::LoadOnlyMode is switched off: fill it in that mode.
+  //
+  // From a DataElement, in the feature dataset `parentPath`; "" and "\\" are the root folder.
+  int CreateTable(const std::string& tableDefinition, const std::wstring& parentPath, Table& table);
+  // From its fields, among them one of kFieldOID and none of kFieldRaster (kNotSupported). `path`
+  // is "Roads", "\\Roads" or "\\Transport\\Roads". The keyword names a way of storing from the
+  // table KVT_DBTune, and may be empty.
+  int CreateTable(const std::wstring& path, const std::vector<FieldDef>& fields,
+                  const std::wstring& configurationKeyword, Table& table);
+  // From a DataElement, or from a path such as "\\Transport". kDatasetExists when there is one.
+  int CreateFeatureDataset(const std::string& featureDatasetDefinition);
+  int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
+
+  // `datasetType` is "Table", "Feature Class" or "Feature Dataset", in this case; one that is no
+  // kind of table or feature dataset gives kNotSupported. These three answer kSchemaLockConflict
+  // while another process uses what they would change. Renaming or deleting a feature dataset that
+  // has a member which is not editable gives kFailure.
+  //
+  // `newName` is a name, not a path. Close the table's cursors and free its write lock first.
+  int Rename(const std::wstring& path, const std::wstring& datasetType,
+             const std::wstring& newName);
+  // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial
+  // reference, or to the root folder "\\". kFailure when nothing has that path.
+  int Move(const std::wstring& path, const std::wstring& newParentPath);
+  // A feature dataset is deleted with all its members.
+  int Delete(const std::wstring& path, const std::wstring& datasetType);
+
+  // A domain names the values that a field is meant to hold: a range or a list of codes. Rows are
+  // not checked against it. Both take a Domain element; the first answers kDomainExists for a name
+  // that is taken, the second replaces the domain of that name.
+  int CreateDomain(const std::string& domainDefinition);
+  int AlterDomain(const std::string& domainDefinition);
+  // Also one that fields still name.
+  int DeleteDomain(const std::wstring& domainName);
+  int GetDomainDefinition(const std::wstring& domainName, std::string& domainDefinition) const;
+  // The names of all domains.
+  int GetDomains(std::vector<std::wstring>& domainNames) const;
+
+  // Gives the room of deleted and replaced rows back to the file system. Rows keep their object
+  // ids; the ids above a table's last row will be given out again.
+  int CompactDatabase();
+
+  // The members from here on replace what their output holds, and answer kItemNotFound for a path
+  // that names no dataset. Type names match only in their own case.
+  //
+  // The DataElement of a table, feature class or feature dataset, as the members above take it; see
+  // also Table::GetDefinition. With the type "Workspace", that of the Cartovault, whatever the
+  // path.
+  int GetDatasetDefinition(const std::wstring& path, const std::wstring& datasetType,
+                           std::string& definition) const;
+  // What Table::SetDocumentation has stored. The type must be the dataset's own.
+  int GetDatasetDocumentation(const std::wstring& path, const std::wstring& datasetType,
+                              std::string& documentation) const;
+
+  // The paths of the datasets in the root folder "\\" or in a feature dataset. An empty type means
+  // all types.
+  int GetChildDatasets(const std::wstring& parentPath, const std::wstring& datasetType,
+                       std::vector<std::wstring>& paths) const;
+  // The paths of the items to which relationships lead from the one at `path`. Either type may be
+  // empty. A domain's path is empty.
+  int GetRelatedDatasets(const std::wstring& path, const std::wstring& relationshipType,
+                         const std::wstring& datasetType, std::vector<std::wstring>& paths) const;
+  // The definitions of the same items, in the form in which the catalogue stores them. That is not
+  // the form that CreateTable and CreateFeatureDataset take.
+  int GetChildDatasetDefinitions(const std::wstring& parentPath, const std::wstring& datasetType,
+                                 std::vector<std::string>& definitions) const;
+  int GetRelatedDatasetDefinitions(const std::wstring& path, const std::wstring& relationshipType,
+                                   const std::wstring& datasetType,
+                                   std::vector<std::string>& definitions) const;
+
+  // The names that `datasetType` and `relationshipType` can have.
+  int GetDatasetTypes(std::vector<std::wstring>& datasetTypes) const;
+  int GetDatasetRelationshipTypes(std::vector<std::wstring>& relationshipTypes) const;
+
  private:
   friend struct tabrinx::ApiAccess;
   std::shared_ptr<tabrinx::Session> m_session;
@@ -380,7 +995,8 @@ TABRINX_EXPORT int OpenCartovault(const std::wstring& path, Cartovault& cartovau
 // Afterwards the object is closed, whatever the result, and can be opened again.
 TABRINX_EXPORT int CloseCartovault(Cartovault& cartovault);
 // Removes the folder with everything in it, after closing all Cartovault objects of this process
-// that have it open. kSchemaLockConflict while another process has it open.
+// that have it open. kSchemaLockConflict while another process has it open. A Cartovault that is so
+// damaged that it cannot be opened cannot be deleted either: remove its folder by hand.
 TABRINX_EXPORT int DeleteCartovault(const std::wstring& path);
 
 // The texts of result codes, and the records that failures leave. The records are one list for the

@@ -46,6 +46,8 @@ class SqlSelectCommand final : public SqlCommandFor<SqlSelectStatement> {
   // may outlive the command; shape and blob objects are filled anew for each row.
   FieldSet* GetResultFields() const { return m_columns.fields; }
   const std::shared_ptr<FieldValues>& GetFieldValues() const { return m_fieldValues; }
+  // Which field of the table each column shows.
+  const ResultColumns& GetResultColumns() const { return m_columns; }
 
  private:
   enum class State { kCreated, kOpened, kReading, kFinished };

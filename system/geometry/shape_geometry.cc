@@ -34,7 +34,6 @@ HRESULT ShapeGeometry::SetEmpty() {
   m_isEmpty = true;
   m_auxFlag = true;
   m_shape = {};
-  m_storage = std::vector<uint8_t>();
   return S_OK;
 }
 

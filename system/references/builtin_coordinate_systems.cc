@@ -1,5 +1,8 @@
 #include "system/references/builtin_coordinate_systems.h"
 
+#include <algorithm>
+#include <span>
+
 #include "coordsys/runtime/text_util.h"
 
 namespace tabrinx {
@@ -9,12 +12,15 @@ using Record = BuiltinCoordinateSystemRecord;
 
 constexpr TextView kUnknownSystemText = u"{B286C06B-0879-11D2-AACA-00C04FA33C20}";
 
-template <typename Matches>
-const Record* FindRow(const Record* table, Matches matches) {
-  for (const Record* row = table; row->wkid != 0; ++row) {
-    if (matches(*row)) return row;
-  }
-  return nullptr;
+std::span<const Record> RowsOf(const Record* table) {
+  size_t count = 0;
+  while (table[count].wkid != 0) ++count;
+  return {table, count};
+}
+
+const Record* FindId(std::span<const Record> rows, int32_t wkid) {
+  const auto row = std::ranges::lower_bound(rows, wkid, {}, &Record::wkid);
+  return row != rows.end() && row->wkid == wkid ? &*row : nullptr;
 }
 
 bool EqualsAsciiNoCase(TextView text, const char* ascii) {
@@ -25,7 +31,10 @@ bool EqualsAsciiNoCase(TextView text, const char* ascii) {
 }
 
 const Record* FindName(const Record* table, TextView name) {
-  return FindRow(table, [&](const Record& row) { return EqualsAsciiNoCase(name, row.name); });
+  for (const Record* row = table; row->wkid != 0; ++row) {
+    if (EqualsAsciiNoCase(name, row->name)) return row;
+  }
+  return nullptr;
 }
 
 // From the first quote to the next one, as far as there are any.
@@ -38,10 +47,11 @@ TextView QuotedName(TextView wkt) {
 }  // namespace
 
 bool FindBuiltinSpatialReferenceByWkid(int32_t wkid, const Record** row, BuiltinSystemKind* kind) {
-  const auto hasId = [&](const Record& candidate) { return candidate.wkid == wkid; };
-  if ((*row = FindRow(BuiltinProjectedCoordinateSystems, hasId))) {
+  static const std::span<const Record> projected = RowsOf(BuiltinProjectedCoordinateSystems);
+  static const std::span<const Record> geographic = RowsOf(BuiltinGeographicCoordinateSystems);
+  if ((*row = FindId(projected, wkid))) {
     *kind = BuiltinSystemKind::kProjected;
-  } else if ((*row = FindRow(BuiltinGeographicCoordinateSystems, hasId))) {
+  } else if ((*row = FindId(geographic, wkid))) {
     *kind = BuiltinSystemKind::kGeographic;
   } else {
     *kind = BuiltinSystemKind::kUnknown;

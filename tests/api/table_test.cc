@@ -66,14 +66,17 @@ TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
   EXPECT_TRUE(m_row.GetShort(0, value) == kUnexpected && value == 1);
   EXPECT_TRUE(m_row.GetShort(L"H", value) == kFieldNotFound && value == -32768);
 
-  Make(L"H SMALLINT, S VARCHAR(2) NOT NULL, W DATE");
+  Make(L"H SMALLINT, S VARCHAR(2) NOT NULL, W DATE, B VARBINARY");
   EXPECT_EQ(m_row.GetShort(1, value), kFailure);
   EXPECT_EQ(m_row.GetShort(2, value), kTypeMismatch);
-  EXPECT_EQ(m_row.SetShort(4, 1), kFieldNotFound);
+  EXPECT_EQ(m_row.SetShort(5, 1), kFieldNotFound);
   EXPECT_EQ(m_row.SetNull(L"S"), kFieldNotNullable);
   std::tm year99{};
   year99.tm_year = 99 - 1900, year99.tm_mday = 1;
   EXPECT_EQ(m_row.SetDate(L"W", year99), kFailure);
+  ByteArray bytes(3);
+  bytes.usedSize = 4;
+  EXPECT_EQ(m_row.SetBinary(L"B", bytes), kInvalidArgument);
   ASSERT_EQ(m_row.SetString(L"S", L"abc"), kOk);
   EXPECT_EQ(m_table.Insert(m_row), kBadValue);
   EXPECT_EQ(Select(L"SELECT * FROM T"), Lines{});
@@ -94,6 +97,49 @@ TEST_F(TableTest, ARowWithSomeColumnsWritesThoseColumns) {
   Fetch(L"S");
   EXPECT_EQ(m_table.Delete(m_row), kNoObjectId);
   EXPECT_EQ(Select(L"SELECT ID FROM T"), Lines{L"1"});
+}
+
+TEST_F(TableTest, AColumnBelongsToItsFieldWhateverItIsCalled) {
+  const struct {
+    const wchar_t* subFields;
+    std::vector<int> columnsToSet;  // to 50, 51 and so on
+    int updateResult;
+    const wchar_t* updated;
+    const wchar_t* inserted;
+  } cases[] = {
+      {L"ID, A AS Z", {1}, kOk, L"50|2", L"50|NULL"},
+      {L"ID, A AS B", {1}, kOk, L"50|2", L"50|NULL"},
+      {L"ID, T.B, A AS X", {1}, kOk, L"1|50", L"1|50"},
+      {L"ID, A, A", {2}, kOk, L"50|2", L"50|NULL"},
+      {L"ID, A, A", {2, 1}, kOk, L"51|2", L"51|NULL"},
+      {L"ID, A, A + 1 AS B", {1}, kOk, L"50|2", L"50|NULL"},
+      {L"ID, A, A + 1 AS B", {1, 2}, kFieldNotFound, L"1|2", L"50|NULL"},
+  };
+  Make(L"A INTEGER, B INTEGER");
+  for (const auto& each : cases) {
+    SCOPED_TRACE(testing::PrintToString(each.subFields));
+    Run(L"DELETE FROM T");
+    Run(L"INSERT INTO T (A, B) VALUES (1, 2)");
+    Fetch(each.subFields);
+    m_rows.Close();
+    int value = 50;
+    for (const int column : each.columnsToSet) {
+      ASSERT_TRUE(m_row.SetInteger(column, value) == kOk || m_row.SetDouble(column, value) == kOk);
+      ++value;
+    }
+    EXPECT_EQ(m_table.Update(m_row), each.updateResult);
+    EXPECT_EQ(m_table.Insert(m_row), kOk);
+    EXPECT_EQ(Select(L"SELECT A, B FROM T"), (Lines{each.updated, each.inserted}));
+  }
+}
+
+TEST_F(TableTest, UpdateWritesANullThatWasSet) {
+  Make(L"A INTEGER, B INTEGER");
+  Run(L"INSERT INTO T (A, B) VALUES (1, 2)");
+  Fetch(L"*");
+  ASSERT_EQ(m_row.SetNull(L"A"), kOk);
+  ASSERT_EQ(m_table.Update(m_row), kOk);
+  EXPECT_EQ(Select(L"SELECT A, B FROM T"), Lines{L"NULL|2"});
 }
 
 TEST_F(TableTest, TakesOnlyItsOwnRows) {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "api/row_binding.h"
+#include "api/rows/row_binding.h"
 #include "api/session.h"
 #include "storage/datafile.h"
 

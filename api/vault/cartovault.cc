@@ -2,9 +2,9 @@
 //
 // A Table or EnumRows that is handed in may still belong to another folder. It lets go of that
 // outside this folder's mutex, so that no thread ever holds the mutexes of two folders.
-#include "api/catalog_registry.h"
-#include "api/cursor.h"
-#include "api/table_binding.h"
+#include "api/rows/cursor.h"
+#include "api/tables/table_binding.h"
+#include "api/vault/catalog_registry.h"
 #include "system/files/paths.h"
 
 namespace TabrinxAPI {

@@ -1,5 +1,5 @@
-#include "api/cursor.h"
-#include "api/table_binding.h"
+#include "api/rows/cursor.h"
+#include "api/tables/table_binding.h"
 #include "sql/parser/parser.h"
 
 namespace TabrinxAPI {
@@ -55,9 +55,9 @@ int Table::Search(const std::wstring& subFields, const std::wstring& whereClause
 int Table::CreateRowObject(Row& row) {
   return WhenSetup(m_binding, [&](const TableBinding& bound) {
     const Datafile& table = bound.Table();
-    RowBuffer buffer{table.GetSchema().fields, table.CreateRowValues(true), table.GetPath().Text()};
-    if (buffer.values == nullptr) return E_FAIL;
-    SetupRow(ApiAccess::Of(row), std::make_shared<RowBuffer>(std::move(buffer)));
+    std::shared_ptr<FieldValues> values = table.CreateRowValues(true);
+    if (values == nullptr) return E_FAIL;
+    SetupRow(ApiAccess::Of(row), std::make_shared<RowBuffer>(table, std::move(values)));
     return S_OK;
   });
 }

@@ -4,7 +4,9 @@
 #include <limits>
 
 #include "api/internal.h"
-#include "api/row_binding.h"
+#include "api/rows/row_binding.h"
+#include "api/rows/row_geometry.h"
+#include "api/values/conversions.h"
 #include "platform/ole_date.h"
 #include "system/objects/memory_blob_stream.h"
 #include "system/result_codes.h"
@@ -176,10 +178,11 @@ int Get(const Binding& binding, const std::wstring& name, T& out) {
 template <class T>
 int Set(const Binding& binding, int position, const T& in) {
   return Guarded([&] {
+    const RowBuffer* row = BufferOf(binding);
     ValueRecord* record = nullptr;
-    RETURN_IF_FAILED(FindRecord(BufferOf(binding), position, Access<T>::kType, &record));
+    RETURN_IF_FAILED(FindRecord(row, position, Access<T>::kType, &record));
     RETURN_IF_FAILED(Access<T>::Write(in, record->value));
-    record->changed = true;
+    row->MarkChanged(position);
     return S_OK;
   });
 }
@@ -251,8 +254,13 @@ int Row::SetNull(int position) {
   ValueRecord* record = row->Record(position);
   if (record == nullptr) return kErrFieldNotFound;
   if (!row->fields->At(position)->IsNullable()) return kErrFieldNotNullable;
-  *record = {Variant::Null(), true};
-  return S_OK;
+  return Guarded([&] {
+    // This step comes first because it alone can fail.
+    if (row->fields->At(position)->Type() == qarvFieldTypeGeometry) StoreMeasures(*row, {});
+    record->value.SetNull();
+    row->MarkChanged(position);
+    return S_OK;
+  });
 }
 
 int Row::SetNull(const std::wstring& field) {
@@ -281,6 +289,13 @@ int Row::GetFieldInformation(FieldInfo& information) const {
     if (row == nullptr) return E_UNEXPECTED;
     ApiAccess::SetupFieldInfo(information, row->fields);
     return S_OK;
+  });
+}
+
+int Row::GetFields(std::vector<FieldDef>& fields) const {
+  return Guarded([&] {
+    const RowBuffer* row = BufferOf(m_binding);
+    return row != nullptr ? ConvertFieldsToFieldDefs(*row->fields, &fields) : E_UNEXPECTED;
   });
 }
 

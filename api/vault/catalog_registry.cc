@@ -1,4 +1,4 @@
-#include "api/catalog_registry.h"
+#include "api/vault/catalog_registry.h"
 
 #include <limits.h>
 #include <unistd.h>

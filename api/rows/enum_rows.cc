@@ -1,4 +1,5 @@
-#include "api/cursor.h"
+#include "api/rows/cursor.h"
+#include "api/values/conversions.h"
 #include "catalog/datasets/extended_catalog.h"
 #include "sql/commands/select_command.h"
 
@@ -31,9 +32,8 @@ HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
     select->GetQueryContext().m_spatialPredicate.SetEnvelopeFilter(
         {filter->xMin, filter->yMin, filter->xMax, filter->yMax});
   }
-  auto buffer =
-      std::make_shared<RowBuffer>(RowBuffer{select->GetResultFields(), select->GetFieldValues(),
-                                            select->GetDatafile()->GetPath().Text()});
+  auto buffer = std::make_shared<RowBuffer>(*select->GetDatafile(), select->GetResultColumns(),
+                                            select->GetFieldValues());
   RETURN_IF_FAILED(select->Execute());
   ApiAccess::Of(rows) = std::make_unique<Cursor>(session, std::move(select), std::move(buffer));
   return S_OK;
@@ -66,6 +66,12 @@ int EnumRows::GetFieldInformation(FieldInfo& information) const {
   return WhenSetup(m_cursor, [&](const Cursor& cursor) {
     ApiAccess::SetupFieldInfo(information, cursor.Buffer()->fields);
     return S_OK;
+  });
+}
+
+int EnumRows::GetFields(std::vector<FieldDef>& fields) const {
+  return WhenSetup(m_cursor, [&](const Cursor& cursor) {
+    return ConvertFieldsToFieldDefs(*cursor.Buffer()->fields, &fields);
   });
 }
 

@@ -1,6 +1,6 @@
-#include "api/editability.h"
+#include "api/tables/editability.h"
 
-#include "api/cursor.h"
+#include "api/rows/cursor.h"
 #include "catalog/items/item_types.h"
 #include "catalog/system_names.h"
 #include "sql/parser/parser.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "api/row_binding.h"
+#include "api/rows/row_binding.h"
 #include "api/session.h"
 
 namespace tabrinx {

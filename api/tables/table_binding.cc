@@ -1,40 +1,30 @@
-#include "api/table_binding.h"
+#include "api/tables/table_binding.h"
 
-#include "api/editability.h"
+#include "api/rows/row_geometry.h"
+#include "api/tables/editability.h"
 #include "catalog/datasets/extended_catalog.h"
-#include "storage/name_rules.h"
-#include "system/result_codes.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
 
-// A select list may also call the field "Roads.Name".
-int32_t FindColumn(const FieldSet& columns, TextView field) {
-  if (const int32_t column = columns.Find(field); column >= 0) return column;
-  for (int32_t column = 0; column < columns.Count(); ++column) {
-    const TextView name = columns.At(column)->Name();
-    const size_t dot = name.rfind(u'.');
-    const bool isQualifiedField =
-        dot != name.npos && EqualsNoCase(name.substr(dot + 1), field) &&
-        SUCCEEDED(ValidateObjectName(name.substr(0, dot), NameKind::kTable));
-    if (isQualifiedField) return column;
-  }
-  return kNoPosition;
-}
+enum class Columns { kAll, kChanged };
 
-// For each field of the table, the slot of the row's column of that name. A row from a search has
-// the columns of its select list, in that order.
-FieldMap MapByName(const TableSchema& schema, const RowBuffer& row) {
-  if (row.mapGeneration == schema.generation) return row.map;
-  std::vector<int32_t> map;
-  map.reserve(schema.fieldCount);
-  for (const Field* field : *schema.fields) {
-    const int32_t column = FindColumn(*row.fields, field->Name());
-    map.push_back(column >= 0 ? row.values->Map()[column] : FieldValues::kNoSlot);
+// Copies values of `row` to the fields that they belong to. `values` has none marked as changed.
+HRESULT CopyToFields(const RowBuffer& row, Columns columns, const TableLayout& layout,
+                     FieldValues& values) {
+  for (int32_t column = 0; column < row.fields->Count(); ++column) {
+    const ValueRecord& record = *row.Record(column);
+    if (columns == Columns::kChanged && !record.changed) continue;
+    const int32_t field = layout.fieldOfColumn[column];
+    if (field == kNoPosition) {
+      if (columns == Columns::kAll) continue;
+      return ReportError(kErrFieldNotFound, row.fields->At(column)->Name());
+    }
+    if (record.changed || !values[field].changed) values.Change(field) = record.value;
   }
-  row.map = std::move(map);
-  row.mapGeneration = schema.generation;
-  return row.map;
+  AddMissingMeasures(layout.shapeFields, values);
+  return S_OK;
 }
 
 ValueRecord* ObjectIdRecord(const RowBuffer& row) {
@@ -129,14 +119,13 @@ HRESULT TableBinding::Insert(const RowBuffer* row) {
 // The fields that the row has no column for get their defaults.
 HRESULT TableBinding::InsertResultRow(const RowBuffer& row, int32_t* objectId) {
   const TableSchema& schema = m_datafile->GetSchema();
-  const FieldMap map = MapByName(schema, row);
+  const TableLayout& layout = row.LayoutIn(schema);
   const std::unique_ptr<FieldValues> values = m_datafile->CreateRowValues(true);
-  for (int32_t field = 0; field < schema.fieldCount; ++field) {
-    if (map[field] >= 0) values->Change(field) = (*row.values)[map[field]].value;
-  }
+  RETURN_IF_FAILED(CopyToFields(row, Columns::kAll, layout, *values));
   RETURN_IF_FAILED(m_datafile->InsertRow(*values, objectId));
-  if (const int32_t field = schema.globalIdField; field != kNoField && map[field] >= 0) {
-    (*row.values)[map[field]].value = std::move((*values)[field].value);
+  ValueRecord* globalId = row.Record(row.fields->FindType(qarvFieldTypeGlobalID));
+  if (globalId != nullptr && schema.globalIdField != kNoField) {
+    globalId->value = std::move((*values)[schema.globalIdField].value);
   }
   return S_OK;
 }
@@ -146,8 +135,11 @@ HRESULT TableBinding::Update(const RowBuffer* row) {
   int32_t objectId = 0;
   RETURN_IF_FAILED(GetObjectId(*row, &objectId));
   return UnderWriteLock([&] {
+    const TableLayout& layout = row->LayoutIn(m_datafile->GetSchema());
+    const std::unique_ptr<FieldValues> changes = m_datafile->CreateRowValues(false);
+    RETURN_IF_FAILED(CopyToFields(*row, Columns::kChanged, layout, *changes));
     QueryContext context(objectId);
-    return m_datafile->UpdateRow(context, *row->values, MapByName(m_datafile->GetSchema(), *row));
+    return m_datafile->UpdateRow(context, *changes, {});
   });
 }
 

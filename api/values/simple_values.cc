@@ -1,4 +1,4 @@
-// Guid, ByteArray and Envelope.
+// Guid, ByteArray, Curve and Envelope.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -44,14 +44,11 @@ ByteArray::ByteArray(uint32_t size) { Allocate(size); }
 
 ByteArray::~ByteArray() { std::free(buffer); }
 
-bool ByteArray::Allocate(uint32_t size) {
-  if (size <= allocatedSize) return true;
-  void* block = std::realloc(buffer, size);
-  if (block == nullptr) return false;
-  buffer = static_cast<uint8_t*>(block);
-  allocatedSize = size;
-  return true;
-}
+bool ByteArray::Allocate(uint32_t size) { return GrowBuffer(*this, size); }
+
+Curve::~Curve() = default;
+
+int Curve::GetCurveType(CurveType& curveType) const { return StoreResult(&curveType, m_curveType); }
 
 Envelope::Envelope() : Envelope(NaNDouble, NaNDouble, NaNDouble, NaNDouble) {}
 
