@@ -142,7 +142,9 @@ class Datafile {
   virtual HRESULT AlterFieldDefinition(TextView /*name*/, IField* /*definition*/) {
     return E_NOTIMPL;
   }
+  // kErrRowBadValue, here and above, when a stored text would be too long.
   virtual HRESULT AlterFieldLength(TextView /*name*/, int32_t /*length*/) { return E_NOTIMPL; }
+  // kErrFieldNotNullable when a row has a NULL that it may no longer have.
   virtual HRESULT AlterFieldIsNullable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
 
   // --- Rasters -----------------------------------------------------------------------------------

@@ -10,6 +10,7 @@ uint64_t DigestOfFields(const FieldSet& fields) {
   const auto add = [&digest](uint64_t value) { digest = (digest ^ value) * 0x100000001B3; };
   for (const Field* field : fields) {
     add(field->Type());
+    add(field->IsNullable());
     add(field->Name().Length());
     for (const char16_t unit : field->Name()) add(unit);
   }

@@ -46,8 +46,8 @@ struct TableSchema {
   bool hasM = false;
   InterfacePtr<ISpatialReference> spatialReference;
 
-  // A digest of the fields' names and types, never 0. Values and cursors that were made for
-  // another generation do not fit the table.
+  // A digest of the fields' names, types and nullability, never 0. Values and cursors that were
+  // made for another generation do not fit the table.
   uint64_t generation = 0;
 };
 

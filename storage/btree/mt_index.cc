@@ -3,6 +3,7 @@
 #include "storage/btree/change.h"
 #include "storage/btree/cursor.h"
 #include "storage/btree/load.h"
+#include "system/files/paths.h"
 
 namespace tabrinx {
 namespace {
@@ -87,7 +88,12 @@ HRESULT MTIndexNG::FinishBuild(bool mergeExisting) {
   if (SUCCEEDED(result) && !File::Replace(sideFile.GetPath(), GetPath())) {
     result = ResultFromFileError(File::MapLastError());
   }
-  if (FAILED(result)) File::Delete(sideFile.GetPath());
+  if (FAILED(result)) {
+    File::Delete(sideFile.GetPath());
+  } else {
+    // The new file is in its place, whatever becomes of this.
+    File::SyncFolder(Path(GetPath()).GetDirectory());
+  }
   return result;
 }
 

@@ -57,6 +57,12 @@ std::u16string WithExtension(std::u16string_view tableFile, std::u16string_view 
   return path;
 }
 
+// For a file that has been replaced or deleted. That stands, whatever becomes of the sync.
+HRESULT SyncName(std::u16string_view path) {
+  File::SyncFolder(Path(path).GetDirectory());
+  return S_OK;
+}
+
 }  // namespace
 
 KeyText::KeyText(std::u16string_view text) : fieldName(text) {
@@ -100,8 +106,8 @@ HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* 
 
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes) {
   if (bytes.empty()) {
-    if (File::Delete(path) || File::MapLastError() == kFileNotFound) return S_OK;
-    return ResultFromFileError(File::MapLastError());
+    if (File::Delete(path)) return SyncName(path);
+    return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());
   }
   File side(std::u16string(path) + u".new");
   const bool written =
@@ -110,7 +116,8 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
   int32_t error = written ? kFileOk : side.GetErrorCode();
   side.Close();
   if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();
-  if (error != kFileOk) side.Delete();
+  if (error == kFileOk) return SyncName(path);
+  side.Delete();
   return ResultFromFileError(error);
 }
 

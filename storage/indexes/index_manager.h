@@ -113,8 +113,13 @@ class IndexManager {
   HRESULT SetLoadOnlyMode(bool on);
   HRESULT BuildSpatialIndexIfNoGrid();
 
-  // To be called after the table's field set was changed and its header saved.
+  // Drops the definitions that fit no fields of the table. Due before a field name comes into use:
+  // an index of an earlier field of that name would come back, though nobody has kept it up.
   HRESULT OnFieldAdded();
+  // Defines the field's indexes under both names, so that they count whichever the table header
+  // has after a kill. OnFieldDeleted of the old name is due afterwards.
+  HRESULT PrepareRename(std::u16string_view oldName, std::u16string_view newName);
+  // To be called after the table's field set was changed and its header saved.
   HRESULT OnFieldDeleted(std::u16string_view name);
   // After a field was renamed or, with two equal names, altered.
   HRESULT RebindFields(std::u16string_view oldName, std::u16string_view newName);

@@ -14,6 +14,19 @@ bool NamesField(const std::u16string& keyText, std::u16string_view fieldName) {
   return EqualsNoCase(KeyText(keyText).fieldName, fieldName);
 }
 
+// Whether the definition has such a key.
+bool RenameKeys(std::u16string_view oldName, std::u16string_view newName,
+                IndexDefinition* definition) {
+  bool hasKey = false;
+  for (std::u16string& keyText : definition->keyTexts) {
+    if (!NamesField(keyText, oldName)) continue;
+    const std::u16string_view field = KeyText(keyText).fieldName;
+    keyText.replace(field.data() - keyText.data(), field.size(), newName);
+    hasKey = true;
+  }
+  return hasKey;
+}
+
 std::set<std::u16string> FilesOf(std::u16string_view tableFile,
                                  std::span<const IndexDefinition> definitions) {
   std::set<std::u16string> files;
@@ -25,10 +38,7 @@ std::set<std::u16string> FilesOf(std::u16string_view tableFile,
 
 }  // namespace
 
-HRESULT IndexManager::OnFieldAdded() {
-  // Only the bound ones: an index over an earlier field of the same name must not come back.
-  return ReplaceOrBind(BoundDefinitions());
-}
+HRESULT IndexManager::OnFieldAdded() { return ReplaceOrBind(BoundDefinitions()); }
 
 HRESULT IndexManager::OnFieldDeleted(std::u16string_view name) {
   std::vector<IndexDefinition> definitions = ParseIndexDefinitions(m_storedDefinitions);
@@ -48,12 +58,14 @@ HRESULT IndexManager::ReplaceOrBind(std::span<const IndexDefinition> definitions
 
 HRESULT IndexManager::RebindFields(std::u16string_view oldName, std::u16string_view newName) {
   std::vector<IndexDefinition> definitions = ParseIndexDefinitions(m_storedDefinitions);
-  for (IndexDefinition& definition : definitions) {
-    for (std::u16string& keyText : definition.keyTexts) {
-      if (!NamesField(keyText, oldName)) continue;
-      const std::u16string_view field = KeyText(keyText).fieldName;
-      keyText.replace(field.data() - keyText.data(), field.size(), newName);
-    }
+  for (IndexDefinition& definition : definitions) RenameKeys(oldName, newName, &definition);
+  return ReplaceDefinitions(definitions);
+}
+
+HRESULT IndexManager::PrepareRename(std::u16string_view oldName, std::u16string_view newName) {
+  std::vector<IndexDefinition> definitions = BoundDefinitions();
+  for (IndexDefinition definition : BoundDefinitions()) {
+    if (RenameKeys(oldName, newName, &definition)) definitions.push_back(std::move(definition));
   }
   return ReplaceDefinitions(definitions);
 }
@@ -65,11 +77,12 @@ HRESULT IndexManager::ReplaceDefinitions(std::span<const IndexDefinition> defini
   // Some files are named after their field. One that was left under a name that comes into use
   // again would pass for an index, though nobody has kept it up.
   for (const std::u16string& file : after) {
-    if (!before.contains(file) && !File::Delete(file) && File::Exists(file)) return E_FAIL;
+    if (!before.contains(file) && !File::Remove(file) && File::MapLastError() != kFileNotFound)
+      return E_FAIL;
   }
   RETURN_IF_FAILED(WriteDefinitions(definitions));
   for (const std::u16string& file : before) {
-    if (!after.contains(file)) File::Delete(file);
+    if (!after.contains(file)) File::Remove(file);
   }
   Bind(definitions);
   if (MayBuild()) BuildLostIndexes();

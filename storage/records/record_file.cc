@@ -1,6 +1,7 @@
 // The data file, "*.kvttable" or "*.subfile": a header, then records in no particular order.
 //
-//   header   0  u32  version: 3 is written; up to 3, and 9996, are read
+//   header   0  u32  version: 3 is written; up to 3, and 9996, are read. 0x10003 is version 3
+//                    during a swap of files (table_subfile_rewrite.cc).
 //            4  u32  number of rows
 //            8  u32  longest record ever written
 //           12  u32  offset width, 4 to 7
@@ -91,6 +92,12 @@ bool RecordFile::WriteHeader(const FileHeader& header) {
   writer.Write<int64_t>(header.fileSize);
   writer.Write<int64_t>(header.tableHeaderPosition);
   return WriteBytes(0, m_joinBuffer);
+}
+
+bool RecordFile::WriteVersion(uint32_t version) {
+  uint8_t bytes[sizeof version];
+  StoreLittleEndian<uint32_t>(bytes, version);
+  return WriteBytes(0, bytes);
 }
 
 bool RecordFile::WriteTableHeaderPosition(int64_t position) {

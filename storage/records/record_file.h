@@ -16,6 +16,8 @@ namespace tabrinx {
 struct FileHeader {
   static constexpr int64_t kSize = 40;
   static constexpr uint32_t kCurrentVersion = 3;
+  // Version 3, in a file whose row-offset file may still have its side name.
+  static constexpr uint32_t kVersionDuringSwap = 0x10003;
 
   // The bytes before the data of each record.
   int32_t RecordHeaderLength() const { return version == 1 ? 4 + offsetWidth : 4; }
@@ -47,6 +49,7 @@ class RecordFile {
   int64_t GetSize() const { return m_size; }
 
   bool WriteHeader(const FileHeader& header);
+  bool WriteVersion(uint32_t version);
   bool WriteTableHeaderPosition(int64_t position);
 
   // The `size` bytes at `position`, valid until the next call; null when they cannot be read.

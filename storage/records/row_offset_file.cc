@@ -282,6 +282,8 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
   m_bitmapDisplaced = false;
   m_storedEntryCount = m_entryCount;
   m_fileSize = size;
+  // Either file has every row that there is so far, so a failure here takes nothing back.
+  File::SyncFolder(Path(m_file.GetName()).GetDirectory());
   return Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
 }
 

@@ -18,12 +18,6 @@ constexpr uint32_t kOtherReadableVersion = 9996;
 // writer's change. What is still wrong after this many readings is damage.
 constexpr int kLoadAttempts = 8;
 
-// A file that is not there counts as deleted. Returns a FileError.
-int32_t DeleteIfPresent(const Path& path) {
-  const int32_t error = File::Delete(path) ? kFileOk : File::MapLastError();
-  return error == kFileNotFound ? kFileOk : error;
-}
-
 }  // namespace
 
 TableSubfile::TableSubfile(std::u16string_view dataFilePath) : m_path(dataFilePath) {}
@@ -64,7 +58,7 @@ bool TableSubfile::Create(SubfileMode mode, bool temporary, int32_t offsetWidth)
       (m_offsets.Create(RowOffsetIndex::PathFor(m_path), disposition, offsetWidth) ||
        FailInOffsetFile());
   m_storedFileSize = m_header.fileSize;
-  m_needsRepair = false;
+  m_needsRepair = m_swapIsUnfinished = m_offsetsAreAside = false;
   m_open = m_loaded = true;
   if (!created) Close();
   return created;
@@ -91,7 +85,22 @@ bool TableSubfile::OpenFiles() {
   if (!m_records.Open(m_path, m_mode, m_share, FileDisposition::kOpenExisting)) {
     return FailInDataFile();
   }
+  m_offsetsAreAside = false;
   return m_offsets.Open(OffsetFilePath(), m_mode, m_share) || FailInOffsetFile();
+}
+
+// During a swap the file under the own name is the old one until the side file is gone, so nothing
+// but "not found" may lead there.
+bool TableSubfile::ChooseOffsetFile() {
+  if (m_swapIsUnfinished) {
+    m_offsetsAreAside = true;
+    if (m_offsets.Open(SideOffsetFilePath(), m_mode, m_share)) return true;
+    if (m_offsets.GetLastError() != kFileNotFound) return FailInOffsetFile();
+  }
+  if (!m_offsetsAreAside) return true;
+  if (!m_offsets.Open(OffsetFilePath(), m_mode, m_share)) return FailInOffsetFile();
+  m_offsetsAreAside = false;
+  return true;
 }
 
 void TableSubfile::Close() {
@@ -118,11 +127,14 @@ bool TableSubfile::Load() {
   for (int attempt = 0; attempt < kLoadAttempts && !offsetsRead; ++attempt) {
     FileHeader header;
     if (!m_records.Reload(&header)) return FailInDataFile();
+    m_swapIsUnfinished = header.version == FileHeader::kVersionDuringSwap;
+    if (m_swapIsUnfinished) header.version = FileHeader::kCurrentVersion;
     const bool readable =
         header.version <= FileHeader::kCurrentVersion || header.version == kOtherReadableVersion;
     if (!readable) return Fail(kFileOtherError);
     if (!IsValidOffsetWidth(header.offsetWidth)) return Fail(kFileReadFailed);
     m_header = header;
+    if (!ChooseOffsetFile()) return false;
     offsetsRead = m_offsets.Reload(header.offsetWidth);
   }
   if (!offsetsRead) return FailInOffsetFile();
@@ -136,12 +148,18 @@ bool TableSubfile::Load() {
   return m_loaded;
 }
 
-bool TableSubfile::Delete() {
+bool TableSubfile::Delete() { return DeleteFiles(File::Delete); }
+
+bool TableSubfile::Remove() { return DeleteFiles(File::Remove); }
+
+bool TableSubfile::DeleteFiles(bool (*deleteFile)(std::u16string_view)) {
   Close();
   m_offsets.ClearReserved();
-  for (const Path& path :
-       {FindFileIgnoringCase(m_path), OffsetFilePath(), FreeList::PathFor(m_path)}) {
-    if (const int32_t error = DeleteIfPresent(path)) return Fail(error);
+  for (const Path& path : {FindFileIgnoringCase(m_path), OffsetFilePath(),
+                           FreeList::PathFor(m_path), SideOffsetFilePath()}) {
+    if (!deleteFile(path) && File::MapLastError() != kFileNotFound) {
+      return Fail(File::MapLastError());
+    }
   }
   return true;
 }
@@ -155,6 +173,9 @@ bool TableSubfile::Rename(std::u16string_view newDataFilePath) {
                                               {OffsetFilePath(), RowOffsetIndex::PathFor(target)}};
   const bool hasList = FreeList::PathFor(m_path).Exists();
   if (hasList) moves.emplace_back(FreeList::PathFor(m_path), FreeList::PathFor(target));
+  if (SideOffsetFilePath().Exists()) {
+    moves.emplace_back(SideOffsetFilePath(), TableSubfile(target).SideOffsetFilePath());
+  }
 
   for (size_t done = 0; done < moves.size(); ++done) {
     if (File::Move(moves[done].first, moves[done].second)) continue;
@@ -166,35 +187,6 @@ bool TableSubfile::Rename(std::u16string_view newDataFilePath) {
   // A list that was left under the new name describes some other file.
   if (!hasList) FreeList::Discard(m_path);
   return Open(m_mode, m_share == FileShare::kReadWrite);
-}
-
-bool TableSubfile::Reset(std::span<const uint8_t> tableHeader) {
-  if (!m_open && !Open(eReadWrite, m_share == FileShare::kReadWrite)) return false;
-  if (m_mode != eReadWrite) return Fail(kFileAccessDenied);
-
-  Path sidePath = m_path;
-  sidePath.SetExtension(u"new" + m_path.GetExtension());
-  TableSubfile side(sidePath);
-  const bool built = side.Delete() && side.Create(eReadWrite, false, GetOffsetWidth()) &&
-                     (tableHeader.empty() || side.WriteTableHeader(tableHeader)) && side.Sync();
-  side.Close();
-  // The rows are gone with the first replacement. Should the second not follow, the marked data
-  // file makes everybody count again.
-  const bool replaced =
-      (built || Fail(side.GetLastError())) && BeginChange() && MarkAsChanging() &&
-      (File::Replace(RowOffsetIndex::PathFor(sidePath), m_offsets.GetFileName()) ||
-       Fail(File::MapLastError()));
-  if (!replaced) {
-    side.Delete();
-    return false;
-  }
-
-  m_changing = false;
-  m_freeList.reset();
-  m_offsets.ClearReserved();
-  if (FreeList::Discard(m_path) != kFileOk || !File::Replace(sidePath, m_path)) side.Delete();
-  Load();
-  return true;
 }
 
 // Never trusts a length beyond the end of the file.

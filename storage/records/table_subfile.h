@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -60,12 +61,24 @@ class TableSubfile {
   // Closes and deletes the files, the data file first: when somebody else has that open, the error
   // is kFileSharingViolation and nothing is deleted. Missing files count as deleted.
   bool Delete();
+  // The same whoever has them open, for files that no table header lists any more.
+  bool Remove();
   // Moves all files or none, and opens them again.
   bool Rename(std::u16string_view newDataFilePath);
-  // Drops all rows in one step, keeping nothing but `tableHeader` (if not empty), and leaves the
-  // files open. Works while others have them open; needs the write lock. True exactly when the rows
-  // are gone: a failure after that step leaves the old table header, and the space unreclaimed.
+
+  // Has `fill` write a table header and records into new, empty files, which then take the place of
+  // these in one step. True exactly when that step was made. Works while others have the files
+  // open, and needs the write lock. `fill` may read this object.
+  bool Rewrite(const std::function<bool(TableSubfile& copy)>& fill);
+  // A Rewrite that drops all rows, keeping nothing but `tableHeader` (if not empty).
   bool Reset(std::span<const uint8_t> tableHeader = {});
+  // A Rewrite without the deleted records, if there are any. Rows keep their ids.
+  bool Compact();
+  // Does what a Rewrite has left undone after its deciding step, which every change does first.
+  // From then on that Rewrite survives a power cut, and no file under a side name is of any use.
+  bool FinishSwap();
+  // Stores the table header and all rows in `copy`, which is empty.
+  bool CopyTo(TableSubfile& copy);
 
   // The fast way to read: no copy and, in a scan, no system call. The bytes are valid until the
   // next call on this object. An id without a row gives kFileSeekError.
@@ -83,6 +96,9 @@ class TableSubfile {
   // An id up to GetMaxObjectID() that has no row is success.
   bool DeleteRecord(int32_t objectId);
 
+  // Makes the ids up to `objectId` count as given out.
+  bool UseUpObjectIDs(int32_t objectId);
+
   // Cannot tell a failed read from a missing row; ViewRecord and FindNextObjectID can.
   bool IsRecordDeleted(int32_t objectId) { return m_offsets.IsRowDeleted(objectId); }
   bool RowExists(int32_t objectId) { return !IsRecordDeleted(objectId); }
@@ -92,6 +108,8 @@ class TableSubfile {
   // Fails when there is no table header. Up to three old bytes may follow those last written.
   bool ReadTableHeader(std::vector<uint8_t>* data);
   bool WriteTableHeader(std::span<const uint8_t> data);
+  // The same, so that a power cut too leaves the old header or the new. Waits for the disk twice.
+  bool ReplaceTableHeader(std::span<const uint8_t> data);
   int32_t GetTableHeaderLength();
 
   // Rows and reserved ids.
@@ -126,12 +144,21 @@ class TableSubfile {
 
   // table_subfile.cc: the files as a whole, and reading.
   Path OffsetFilePath() const;
+  bool DeleteFiles(bool (*deleteFile)(std::u16string_view));
   bool OpenFiles();
+  bool ChooseOffsetFile();
   bool Load();
   Probe ProbeRecord(int64_t position, int32_t* length);
   bool FindRecord(int32_t objectId, Record* record);
   bool FindTableHeader(Record* record);
   bool ViewData(const Record& record, std::span<const uint8_t>* data);
+
+  // table_subfile_rewrite.cc: replacing the files.
+  Path SidePath() const;
+  Path SideOffsetFilePath() const { return RowOffsetIndex::PathFor(SidePath()); }
+  bool BuildSideFiles(TableSubfile& side, const std::function<bool(TableSubfile&)>& fill);
+  bool SwapDataFile();
+  bool SyncFolder();
 
   // table_subfile_recovery.cc: beginning and ending a run of changes, and what a dead writer left.
   bool BeginChange();
@@ -145,6 +172,7 @@ class TableSubfile {
   bool Fits(int64_t position, size_t dataSize) const;
   bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
   std::optional<FreeBlock> FindSpace(int32_t size);
+  bool SwitchTableHeader(Record record);
   bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
   bool CanOverwrite(Record old, size_t dataSize) const;
   bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
@@ -177,6 +205,10 @@ class TableSubfile {
   bool m_changing = false;
   // The files are as a dead writer left them, and m_header was derived from the records.
   bool m_needsRepair = false;
+  // The data file has FileHeader::kVersionDuringSwap.
+  bool m_swapIsUnfinished = false;
+  // m_offsets was opened, or an attempt was made, under another name than its own.
+  bool m_offsetsAreAside = false;
 };
 
 }  // namespace tabrinx

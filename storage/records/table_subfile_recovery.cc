@@ -6,9 +6,9 @@
 
 #include <algorithm>
 
-#include "platform/debug_output.h"
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
+#include "system/objects/error_manager.h"
 #include "system/text/text_format.h"
 
 namespace tabrinx {
@@ -17,6 +17,7 @@ bool TableSubfile::BeginChange() {
   if (m_changing) return true;
   if (!m_loaded) return Fail(kFileNotOpen);
   if (m_mode != eReadWrite) return Fail(kFileAccessDenied);
+  if (!FinishSwap()) return false;
   if (m_header.version == 2) {
     if (!UpgradeVersion2()) return false;
   } else if (m_needsRepair && !Repair()) {
@@ -110,7 +111,7 @@ bool TableSubfile::Repair() {
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     if (probe == Probe::kLive) continue;
-    WriteDebugOutput(FormatText(u"ERROR: Tabrinx record %d of %s is lost.\n", objectId, m_path));
+    ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
     if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
     --m_header.rowCount;
   }
@@ -124,7 +125,10 @@ bool TableSubfile::UpgradeVersion2() {
   Path oldListPath = m_path;
   oldListPath.SetExtension(u"oldfreelist");
   const Path listPath = FreeList::PathFor(m_path);
-  if (listPath.Exists() && !File::Replace(listPath, oldListPath)) return Fail(File::MapLastError());
+  if (listPath.Exists()) {
+    if (!File::Replace(listPath, oldListPath)) return Fail(File::MapLastError());
+    if (!SyncFolder()) return false;
+  }
 
   m_header.version = FileHeader::kCurrentVersion;
   if (!Repair() || !MarkAsChanging()) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <limits>
 
+#include "platform/guarded.h"
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
 
@@ -90,6 +91,13 @@ bool TableSubfile::DeleteRecord(int32_t objectId) {
   return true;
 }
 
+bool TableSubfile::UseUpObjectIDs(int32_t objectId) {
+  if (objectId <= GetMaxObjectID()) return true;
+  if (!BeginChange()) return false;
+  if (!MarkAsChanging()) return false;
+  return m_offsets.SetEntry(objectId, 0) || FailInOffsetFile();
+}
+
 bool TableSubfile::WriteTableHeader(std::span<const uint8_t> data) {
   if (!BeginChange()) return false;
   Record old;
@@ -107,13 +115,44 @@ bool TableSubfile::WriteTableHeader(std::span<const uint8_t> data) {
 
   Record record;
   if (!StoreRecord(kTableHeaderId, data, &record)) return false;
+  if (!SwitchTableHeader(record)) return false;
+  if (replacing) FreeSpace(old);
+  return true;
+}
+
+bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
+  if (!BeginChange()) return false;
+  Record old;
+  Record record;
+  if (!FindTableHeader(&old)) return false;
+  if (!StoreRecord(kTableHeaderId, data, &record)) return false;
+  if (!m_records.Flush()) {
+    FailInDataFile();
+    FreeSpace(record);
+    return false;
+  }
+  if (!SwitchTableHeader(record)) return false;
+
+  // The header is replaced, whatever fails from here on. While the disk may still point to the old
+  // record, that is left as it is, and only a compaction gets its space back.
+  Guarded([&] {
+    if (m_records.Flush()) {
+      FreeSpace(old);
+    } else {
+      m_header.freeSpace += EndOf(old) - old.position;
+    }
+    return S_OK;
+  });
+  return true;
+}
+
+bool TableSubfile::SwitchTableHeader(Record record) {
   if (!m_records.WriteTableHeaderPosition(record.position)) {
     FailInDataFile();
     FreeSpace(record);
     return false;
   }
   m_header.tableHeaderPosition = record.position;
-  if (replacing) FreeSpace(old);
   return true;
 }
 

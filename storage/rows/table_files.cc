@@ -1,7 +1,9 @@
 #include "storage/rows/table_files.h"
 
 #include <algorithm>
+#include <set>
 
+#include "platform/guarded.h"
 #include "storage/datafile.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
@@ -17,6 +19,13 @@ bool CanBePartOfFileName(std::u16string_view field) {
 
 Path Sibling(const Path& file, std::u16string_view name) {
   return Path(file.GetDirectory()) / name;
+}
+
+// The files of a record store, and those that are written aside to replace another.
+bool CanBeLeftOver(std::u16string_view name) {
+  constexpr std::u16string_view kEndings[] = {u".kvttable", u".kvttablx", u".subfile",
+                                              u".subfilx",  u".freelist", u".new"};
+  return std::ranges::any_of(kEndings, [&](auto ending) { return name.ends_with(ending); });
 }
 
 HRESULT OpenFailure(const TableSubfile& file) {
@@ -80,7 +89,11 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
       file = std::make_unique<TableSubfile>(path);
     }
-    if (!file->Open(Main().GetMode())) return OpenFailure(*file);
+    if (!file->Open(Main().GetMode())) {
+      const HRESULT result = OpenFailure(*file);
+      m_files.resize(1 + i);
+      return result;
+    }
   }
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   if (!fields.empty()) m_undo.Load();
@@ -139,6 +152,47 @@ HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
   // The rows are gone now. What a failure leaves in the other files belongs to none of them.
   for (size_t i = 1; i < m_files.size(); ++i) m_files[i]->Reset();
   return S_OK;
+}
+
+HRESULT TableFiles::Compact() {
+  HRESULT result = S_OK;
+  for (const auto& file : m_files) {
+    if (!file->Compact()) result = FirstFailure(result, ReportWriteFailure(*file));
+  }
+  RemoveLeftovers();
+  return result;
+}
+
+HRESULT TableFiles::CreateSubfile(std::u16string_view field, size_t source) {
+  if (!CanBePartOfFileName(field)) return kErrFieldNameInvalid;
+  TableSubfile file(MakeSubfileName(Main().GetPath(), field));
+  if (!file.Remove()) return ReportWriteFailure(file);
+  if (!file.Create(eReadWrite, false, Main().GetOffsetWidth())) return ReportWriteFailure(file);
+  File::CopyRights(Main().GetPath(), file.GetPath());
+  File::CopyRights(Main().GetPath(), RowOffsetIndex::PathFor(file.GetPath()));
+  if (source != 0 && !m_files[source]->CopyTo(file)) return ReportWriteFailure(*m_files[source]);
+  if (!file.Sync()) return ReportWriteFailure(file);
+  if (File::SyncFolder(file.GetPath().GetDirectory())) return S_OK;
+  return ReportFileFailure(File::MapLastError(), file.GetPath());
+}
+
+void TableFiles::RemoveLeftovers() {
+  std::set<std::u16string> inUse;
+  for (const auto& file : m_files) {
+    // Until then the row-offset file under the side name is the table's own.
+    if (!file->FinishSwap()) return;
+    const Path& path = file->GetPath();
+    for (const Path& each : {path, RowOffsetIndex::PathFor(path), FreeList::PathFor(path)}) {
+      inUse.insert(ToLower(each.GetFileName()));
+    }
+  }
+  std::vector<std::u16string> names = ListTableFiles(Main().GetPath());
+  std::erase_if(names, [&](const std::u16string& name) {
+    return !CanBeLeftOver(name) || inUse.contains(ToLower(name));
+  });
+  // After a power cut, an earlier header could miss the sub-files that it lists.
+  if (names.empty() || !Main().Sync()) return;
+  for (const std::u16string& name : names) File::Remove(Sibling(Main().GetPath(), name));
 }
 
 HRESULT TableFiles::FindRow(int32_t objectId) const { return FindRecord(Main(), objectId); }

@@ -44,6 +44,14 @@ class TableFiles {
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.
   HRESULT Reset(std::span<const uint8_t> tableHeader);
+  // Compacts each table file, and returns the first failure. Then it removes what interrupted
+  // changes have left.
+  HRESULT Compact();
+  // Makes the sub-file of a field that the header does not list yet, and waits for the disk. It
+  // starts as a copy of table file `source`, or empty for 0.
+  HRESULT CreateSubfile(std::u16string_view field, size_t source);
+  // Removes side files, and the sub-files of other fields than the present ones.
+  void RemoveLeftovers();
 
   // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
   HRESULT FindRow(int32_t objectId) const;

@@ -329,6 +329,22 @@ HRESULT TableHeader::Normalize(const TableDefinition& definition, TableHeader* h
   return Decode(encoded.Bytes(), header, readBack);
 }
 
+HRESULT TableHeader::NormalizeSuccessor(const TableDefinition& definition, TableHeader* header,
+                                        TableDefinition* readBack) const {
+  TableHeader encoded;
+  RETURN_IF_FAILED(Encode(definition, &encoded));
+  if (m_referenceBegin == 0 || encoded.m_referenceBegin == 0) {
+    return Decode(encoded.Bytes(), header, readBack);
+  }
+  std::vector<uint8_t> bytes;
+  for (const std::span<const uint8_t> part :
+       {encoded.Between(0, encoded.m_referenceBegin), Between(m_referenceBegin, m_extentBegin),
+        encoded.Bytes().subspan(encoded.m_extentBegin)}) {
+    bytes.insert(bytes.end(), part.begin(), part.end());
+  }
+  return Decode(bytes, header, readBack);
+}
+
 bool TableHeader::Matches(std::span<const uint8_t> stored) const {
   return !m_bytes.empty() && stored.size() >= m_bytes.size() &&
          std::ranges::equal(stored.first(m_bytes.size()), m_bytes);

@@ -53,6 +53,10 @@ class TableHeader {
   // Encodes `definition`, and gives in `readBack` what a reader will make of it.
   static HRESULT Normalize(const TableDefinition& definition, TableHeader* header,
                            TableDefinition* readBack);
+  // The same for new fields of the table that has this header. The bytes of the spatial reference
+  // are taken over, so that its shapes stay on the very grid on which they were stored.
+  HRESULT NormalizeSuccessor(const TableDefinition& definition, TableHeader* header,
+                             TableDefinition* readBack) const;
 
   std::span<const uint8_t> Bytes() const { return m_bytes; }
   // Whether `stored` is this header. A record may end in a few bytes of an earlier, longer one.

@@ -11,7 +11,7 @@
 namespace tabrinx {
 namespace {
 
-// Without a lock, a writer may be moving the header just as it is read.
+// Without a lock, a writer may be moving the header, or removing a sub-file, just as it is read.
 constexpr int kHeaderAttempts = 5;
 
 bool IsAccessFailure(HRESULT result) {
@@ -101,16 +101,19 @@ HRESULT StandardDatafile::Refresh() {
 
 HRESULT StandardDatafile::ReadState() {
   HRESULT result = E_FAIL;
+  bool filesFitLayout = true;
   for (int attempts = kHeaderAttempts; attempts > 0 && FAILED(result); --attempts) {
-    if (!m_files.Main().Refresh()) return E_FAIL;
+    if (!m_files.Main().Refresh()) {
+      result = E_FAIL;
+      break;
+    }
     result = ReadHeader();
+    if (FAILED(result)) continue;
+    result = m_files.OpenOutOfLine(m_format.layout.OutOfLineFieldNames());
+    filesFitLayout = SUCCEEDED(result);
   }
+  if (!filesFitLayout) CloseFiles();
   RETURN_IF_FAILED(result);
-  result = m_files.OpenOutOfLine(m_format.layout.OutOfLineFieldNames());
-  if (FAILED(result)) {
-    CloseFiles();  // They may no longer match the layout.
-    return result;
-  }
   return m_indexManager ? m_indexManager->RefreshIndexes() : S_OK;
 }
 
@@ -144,6 +147,11 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
 HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
   if (!m_table.IsOpenForWriting() && FAILED(m_table.Open(OpenMode::kReadWrite))) return E_FAIL;
   return Begin();
+}
+
+HRESULT StandardDatafile::WriteScope::BeginRestructuring() {
+  RETURN_IF_FAILED(OpenAndBegin());
+  return m_table.SaveHeaderIfDirty();
 }
 
 HRESULT StandardDatafile::Flush() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -16,7 +17,8 @@ namespace tabrinx {
 //
 // Its members are implemented by subject:
 //   standard_datafile.cc   opening, locks, refreshing, the header and the extent
-//   table_maintenance.cc   creating, deleting, renaming, truncating and upgrading
+//   table_maintenance.cc   creating, deleting, renaming, truncating, compacting and upgrading
+//   field_changes.cc       adding, deleting and altering fields
 //   raster_tables.cc       the side tables of a managed raster field
 //   table_rows.cc          reading and writing rows
 //   table_indexes.cc       indexes and searches
@@ -51,6 +53,15 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SetGuid(const GUID&) override { return E_FAIL; }
   HRESULT Truncate() override;
   HRESULT Upgrade(int32_t databaseVersion) override;
+  HRESULT Compact() override;
+
+  HRESULT AddField(IField* field) override;
+  HRESULT DeleteField(TextView name) override;
+  HRESULT RenameField(TextView oldName, TextView newName) override;
+  HRESULT AlterFieldEditable(TextView name, VARIANT_BOOL editable) override;
+  HRESULT AlterFieldDefinition(TextView name, IField* definition) override;
+  HRESULT AlterFieldLength(TextView name, int32_t length) override;
+  HRESULT AlterFieldIsNullable(TextView name, VARIANT_BOOL nullable) override;
 
   HRESULT EnsureRasterSideTables(TextView keyword) override;
   HRESULT UpdateRasterDef(ISpatialReference* spatialReference) override;
@@ -97,6 +108,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
     HRESULT Begin();
     // For all other changes.
     HRESULT OpenAndBegin();
+    // For changes of the fields, and of all rows at once.
+    HRESULT BeginRestructuring();
 
    private:
     HRESULT BeginWriting();
@@ -134,6 +147,14 @@ class StandardDatafile final : public Datafile, private IndexedTable {
 
   HRESULT CreateFiles(int32_t offsetWidth, bool isCompanion);
   HRESULT CreateIndexOnField(int32_t field, bool isUnique);
+
+  struct FieldChange;
+  HRESULT AlterField(TextView name, const std::function<HRESULT(Field& copy)>& alter);
+  HRESULT ChangeField(int32_t position, Field* field);
+  HRESULT PlanFieldChange(Field* field, FieldChange* change);
+  HRESULT PrepareFieldChange(const FieldChange& change);
+  HRESULT StoreFieldChange(const FieldChange& change);
+  HRESULT FinishFieldChange(const FieldChange& change, bool isMade);
 
   template <class Action>
   HRESULT ForEachRow(QueryContext& context, Action action);

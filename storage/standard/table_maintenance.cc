@@ -81,7 +81,13 @@ HRESULT StandardDatafile::CreateFiles(int32_t offsetWidth, bool isCompanion) {
     const ErrorSilencer silencer;
     m_catalog->RegisterSpatialReference(m_schema.spatialReference);
   }
-  return Flush();
+  RETURN_IF_FAILED(Flush());
+  if (m_isTemporary) return S_OK;
+
+  // The catalogue lists the table next, and must not come to list one that a power cut has taken.
+  RETURN_IF_FAILED(m_files.Sync());
+  m_changedSinceOpen = false;
+  return File::SyncFolder(m_path.GetDirectory()) ? S_OK : ReportError(kErrFileIo, m_name);
 }
 
 HRESULT StandardDatafile::CreateIndexOnField(int32_t field, bool isUnique) {
@@ -132,6 +138,12 @@ HRESULT StandardDatafile::Truncate() {
   // The rows are gone. An index that cannot follow is lost and will be built again.
   Indexes().TruncateIndexes();
   return S_OK;
+}
+
+HRESULT StandardDatafile::Compact() {
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.BeginRestructuring());
+  return m_files.Compact();
 }
 
 HRESULT StandardDatafile::Upgrade(int32_t targetVersion) {

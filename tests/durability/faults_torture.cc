@@ -39,6 +39,8 @@ struct Script {
   std::string name;
   std::vector<Step> steps;
   double gridSize = 16;
+  // Done beforehand, without faults.
+  std::vector<Step> firstSteps = {};
   // What an earlier writer was doing when it died. The script is tried after each such death.
   std::vector<Step> fatalSteps = {};
   // Each script is run on a table of one file and on one with blobs and shapes out of line.
@@ -80,6 +82,26 @@ std::vector<Script> MakeScripts() {
         {kUpdate, 1636, 1, 5000},
         {kDelete, 5000},
         {kQuery}}},
+      {"addfield",
+       {{kAddField, 0},
+        {kUpdate, 3, 1, 10},
+        {kAddField, 1},
+        {kInsert, 30},
+        {kAddField, 2},
+        {kQuery}}},
+      // The index of the deleted field must not come back with the new field of its name.
+      {.name = "deletefield",
+       .steps = {{kDeleteField, 0}, {kDeleteField, 1}, {kAddField, 0}, {kAddField, 1}, {kQuery}},
+       .firstSteps = {{kAddField, 0}, {kAddField, 1}, {kIndexField}, {kUpdate, 3, 1, 10}}},
+      {"renamefield", {{kRenameField, 1}, {kUpdate, 3, 1, 10}, {kRenameField, 0}, {kQuery}}},
+      {.name = "compact",
+       .steps = {{kCompact}, {kQuery}, {kUpdate, 3, 1, 900}, {kCompact}},
+       .firstSteps = {{kDelete, 4}, {kDelete, 24}, {kUpdate, 6, 1, 2000}}},
+      // A swap that was left half done meets the next one.
+      {.name = "swaps",
+       .steps = {{kDeleteField, 0}, {kQuery}},
+       .firstSteps = {{kAddField, 0}, {kDelete, 4}},
+       .fatalSteps = {{kCompact}}},
       {"many", run},
       {"reopen", {{kInsert, 30, 1, 10}, {kClose}, {kQuery}, {kUpdate, 3, 1, 0}, {kClose}}},
       {.name = "recovery",
@@ -123,6 +145,7 @@ class Trials {
     for (int32_t key = 1; key <= kInitialRows; ++key) {
       made = made && user.Perform({kInsert, key, 0, key % 3 == 2 ? 0 : 300}, &m_initial);
     }
+    for (const Step& step : script.firstSteps) made = made && user.Perform(step, &m_initial);
     if (!made) throw std::runtime_error("cannot make the workspace");
   }
 
@@ -263,7 +286,10 @@ class Trials {
     for (const Step& step : {Step{kInsert, 9001}, {kInsert, 9002, 1, 300}, {kInsert, 9003, 0, 5}}) {
       if (!witness.Perform(step, &model)) return "witness: cannot go on writing";
     }
+    difference = newcomer.FindLeftovers();
+    if (!difference.empty()) return "newcomer: " + difference;
     difference = newcomer.FindDifference(model, /*needsIndexes=*/true);
+    if (difference.empty()) difference = witness.FindDifference(model, /*needsIndexes=*/true);
     return difference.empty() ? "" : "after more writing: " + difference;
   }
 
@@ -345,6 +371,14 @@ int TortureSample() {
                  {"blocks/inline/unlocked", Fault::kBrokenDisk, 1},
                  {"index/inline/unlocked", Fault::kDeath, 7},
                  {"load/inline/unlocked", Fault::kIntruder, 11},
+                 {"addfield/outofline/unlocked", Fault::kDeath, 5},
+                 {"addfield/inline/writing", Fault::kFullDisk, 2},
+                 {"deletefield/outofline/unlocked", Fault::kDeath, 3},
+                 {"deletefield/inline/reading", Fault::kOneError, 17},
+                 {"renamefield/outofline/unlocked", Fault::kBrokenDisk, 5},
+                 {"compact/outofline/writing", Fault::kBrokenDisk, 7},
+                 {"compact/inline/unlocked", Fault::kIntruder, 13},
+                 {"swaps/inline/unlocked", Fault::kDeath, 5},
                  {"many/outofline/writing", Fault::kFullDisk, 2},
                  {"reopen/inline/unlocked", Fault::kOneError, 7},
                  {"recovery/outofline/unlocked", Fault::kDeath, 17}};

@@ -5,6 +5,7 @@
 #include "schema/fid_set.h"
 #include "schema/index_set.h"
 #include "sql/commands/command.h"
+#include "storage/rows/table_files.h"
 #include "system/text/text_format.h"
 #include "tests/storage/table_fixture.h"
 
@@ -14,6 +15,8 @@ namespace {
 constexpr char16_t kExtraIndex[] = u"ByKey";
 constexpr char16_t kExtraTable[] = u"Rivers";
 constexpr int32_t kKeyField = 1;
+constexpr int32_t kBlobField = 4;
+constexpr int32_t kFirstExtraField = 6;
 
 InterfacePtr<FieldSet> MakeFields(double gridSize) {
   const InterfacePtr<Field> shape = MakeShapeField(GeometryType::kMultipoint);
@@ -35,6 +38,10 @@ std::vector<Variant> ValuesOf(const Step& step) {
           ShapeValue({kShapeMultipoint, {{corner, corner}, {corner + side, corner + side}}})};
 }
 
+Variant ExtraValue(qarvFieldType type, int32_t key) {
+  return type == qarvFieldTypeBlob ? BlobValue(std::string(key % 500, 'y')) : Variant(key);
+}
+
 // Long values are hashed, so that a message stays readable.
 std::string DescribeBriefly(const Variant& value) {
   if (value.vt != VT_UNKNOWN) return Describe(value) + '|';
@@ -50,10 +57,21 @@ HRESULT ReadRows(Datafile& table, QueryContext& context, std::map<int32_t, std::
   while ((result = table.NextRow(context, *values, {})) == S_OK) {
     // A key that occurs twice gets both descriptions, and so equals no model's.
     std::string& row = (*rows)[(*values)[kKeyField].value.lVal];
-    for (int32_t i = kKeyField; i < values->Count(); ++i)
+    for (int32_t i = kKeyField; i < kFirstExtraField; ++i) {
       row += DescribeBriefly((*values)[i].value);
+    }
+    for (const auto& [name, type] : kExtraFields) {
+      const int32_t field = table.GetSchema().fields->Find(name);
+      if (field == kNoField) continue;
+      const Variant& value = (*values)[field].value;
+      row += ToUtf8(name) + (type == qarvFieldTypeGlobalID ? "" : DescribeBriefly(value));
+    }
   }
   return result == kEndOfRows ? S_OK : result;
+}
+
+bool IsBlobRenamed(const Datafile& table) {
+  return table.GetSchema().fields->Find(u"B") == kNoField;
 }
 
 HRESULT Execute(Catalog* catalog, std::u16string_view sql) {
@@ -80,7 +98,17 @@ void Model::Apply(const Step& step) {
       [[fallthrough]];
     case Step::kInsert:
     case Step::kInsertAtKey:
-      for (const Variant& value : ValuesOf(step)) rows[step.key] += DescribeBriefly(value);
+      rows[step.key] = step;
+      for (auto& [number, keys] : extraFields) keys.insert(step.key);
+      break;
+    case Step::kAddField:
+      extraFields.try_emplace(step.key);
+      break;
+    case Step::kDeleteField:
+      extraFields.erase(step.key);
+      break;
+    case Step::kRenameField:
+      isBlobRenamed = step.key != 0;
       break;
     case Step::kDelete:
     case Step::kDeleteBySql:
@@ -99,6 +127,20 @@ void Model::Apply(const Step& step) {
     default:
       break;
   }
+}
+
+std::map<int32_t, std::string> Model::Rows() const {
+  std::map<int32_t, std::string> described;
+  for (const auto& [key, step] : rows) {
+    std::string& row = described[key];
+    for (const Variant& value : ValuesOf(step)) row += DescribeBriefly(value);
+    for (const auto& [number, keys] : extraFields) {
+      const auto& [name, type] = kExtraFields[number];
+      const Variant value = keys.contains(key) ? ExtraValue(type, key) : Variant::Null();
+      row += ToUtf8(name) + (type == qarvFieldTypeGlobalID ? "" : DescribeBriefly(value));
+    }
+  }
+  return described;
 }
 
 HRESULT TableUser::Create(std::u16string_view keyword, double gridSize) {
@@ -145,6 +187,11 @@ HRESULT TableUser::Write(const Step& step) {
   const std::unique_ptr<FieldValues> row = m_table->CreateRowValues(false);
   int32_t field = kKeyField;
   for (const Variant& value : ValuesOf(step)) row->Change(field++) = value;
+  const FieldSet& fields = *m_table->GetSchema().fields;
+  for (; field < fields.Count(); ++field) {
+    const qarvFieldType type = fields.At(field)->Type();
+    if (type != qarvFieldTypeGlobalID) row->Change(field) = ExtraValue(type, step.key);
+  }
   int32_t objectId = step.key;
   QueryContext context(objectId);
   switch (step.kind) {
@@ -159,6 +206,18 @@ HRESULT TableUser::Write(const Step& step) {
       return CreateIndexOn(*m_table, kExtraIndex, {u"K"});
     case Step::kDropIndex:
       return m_table->DeleteIndex(FindExtraIndex());
+    case Step::kAddField:
+      return m_table->AddField(MakeField(kExtraFields[step.key].name, kExtraFields[step.key].type));
+    case Step::kDeleteField:
+      return m_table->DeleteField(kExtraFields[step.key].name);
+    case Step::kRenameField:
+      return m_table->RenameField(std::u16string(fields.At(kBlobField)->Name().View()),
+                                  step.key == 0 ? u"B" : u"C");
+    case Step::kIndexField:
+      if (fields.Find(u"X") == kNoField) return kErrFieldNotFound;
+      return CreateIndexOn(*m_table, u"ByExtra", {u"X"});
+    case Step::kCompact:
+      return m_table->Compact();
     default:
       return m_table->SetLoadOnlyMode(step.kind == Step::kLoadOnlyOn);
   }
@@ -182,7 +241,9 @@ HRESULT TableUser::Query(const Model& model) {
   RETURN_IF_FAILED(query.Open());
   std::map<int32_t, std::string> rows;
   RETURN_IF_FAILED(ReadRows(*m_table, query.context, &rows));
-  return rows == model.rows && lastId.IsNull() == rows.empty() ? S_OK : kWrongAnswer;
+  const bool isRight = rows == model.Rows() && lastId.IsNull() == rows.empty() &&
+                       IsBlobRenamed(*m_table) == model.isBlobRenamed;
+  return isRight ? S_OK : kWrongAnswer;
 }
 
 std::string TableUser::FindDifference(const Model& model, bool needsIndexes) {
@@ -194,10 +255,10 @@ std::string TableUser::FindDifference(const Model& model, bool needsIndexes) {
   if (FAILED(m_table->CreateContext(context, {})) || FAILED(ReadRows(*m_table, context, &rows))) {
     return "the rows cannot be read";
   }
-  if (rows != model.rows) {
-    return "missing:" + DescribeRows(model.rows, rows) +
-           "; found:" + DescribeRows(rows, model.rows);
+  if (const auto wanted = model.Rows(); rows != wanted) {
+    return "missing:" + DescribeRows(wanted, rows) + "; found:" + DescribeRows(rows, wanted);
   }
+  if (IsBlobRenamed(*m_table) != model.isBlobRenamed) return "a field has the wrong name";
   if (rowCount != std::ssize(rows)) return "the row count is wrong";
   if ((FindExtraIndex() != nullptr) != model.hasExtraIndex) return "the list of indexes is wrong";
 
@@ -210,9 +271,21 @@ std::string TableUser::FindDifference(const Model& model, bool needsIndexes) {
   return CompareIndexesWithScan(needsIndexes);
 }
 
+std::string TableUser::FindLeftovers() {
+  if (Run({Step::kCompact}, {}) != S_OK) return "the table cannot be compacted";
+  for (const std::u16string& name : ListTableFiles(m_table->GetPath())) {
+    const std::u16string field = Path(Path(name).GetBaseName()).GetExtension();
+    const bool isStray = name.find(u".subfil") != name.npos &&
+                         m_table->GetSchema().fields->Find(field.substr(1)) == kNoField;
+    if (isStray || name.find(u".new") != name.npos) return "left over: " + ToUtf8(name);
+  }
+  return {};
+}
+
 std::string TableUser::CompareIndexesWithScan(bool needsIndexes) {
   for (const std::u16string_view condition :
-       {u"N < 50", u"N >= 50", u"S < '5'", u"S >= '5'", u"K > 0"}) {
+       {u"N < 50", u"N >= 50", u"S < '5'", u"S >= '5'", u"K > 0", u"X > 0"}) {
+    if (m_table->GetSchema().fields->Find(condition.substr(0, 1)) == kNoField) continue;
     const ObjectIds scanned = TestQuery(*m_table).Where(condition, false).Ids();
     TestQuery indexed(*m_table);
     indexed.Where(condition, true);
@@ -220,7 +293,7 @@ std::string TableUser::CompareIndexesWithScan(bool needsIndexes) {
     const bool isRight =
         indexed.HasCandidates()
             ? FIDSet::From(indexed.context.m_indexResultSet)->Count() == std::ssize(scanned)
-            : !needsIndexes || condition.starts_with(u'K');
+            : !needsIndexes || condition.starts_with(u'K') || condition.starts_with(u'X');
     if (!isRight || indexed.Ids() != scanned) return "the index is wrong for " + ToUtf8(condition);
   }
   for (const WKSEnvelope& area : {WKSEnvelope(0, 0, 60, 60), WKSEnvelope(120, 120, 1e6, 1e6)}) {

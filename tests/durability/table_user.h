@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,11 @@ struct Step {
     kLoadOnlyOn,
     kLoadOnlyOff,
     kCreateTable,
+    kAddField,     // the field number `key` of kExtraFields
+    kDeleteField,  // likewise
+    kRenameField,  // the blob field, to "B" for the key 0 and else to "C"
+    kIndexField,   // the first of kExtraFields
+    kCompact,
     kQuery,
     kClose,  // the whole workspace; the next step opens it again
   };
@@ -35,11 +41,26 @@ struct Step {
   int32_t blobSize = 0;  // 0 is NULL
 };
 
+// The fields that steps add behind those that every row has. A row that is written while one is
+// there gets a value in it. The first two take spare bits of the null mask; the third has rows
+// copied.
+inline constexpr struct {
+  const char16_t* name;
+  qarvFieldType type;
+} kExtraFields[] = {
+    {u"X", qarvFieldTypeInteger}, {u"Y", qarvFieldTypeBlob}, {u"Z", qarvFieldTypeGlobalID}};
+
 // What the workspace should hold.
 struct Model {
   void Apply(const Step& step);
 
-  std::map<int32_t, std::string> rows;  // described, by key
+  // Each row described, by key.
+  std::map<int32_t, std::string> Rows() const;
+
+  std::map<int32_t, Step> rows;  // the step that last wrote each
+  // By the number of each extra field that is there: the keys of the rows that have a value in it.
+  std::map<int32_t, std::set<int32_t>> extraFields;
+  bool isBlobRenamed = false;
   bool hasExtraIndex = false;
   bool hasExtraTable = false;
 };
@@ -65,6 +86,8 @@ class TableUser {
   // Empty when rows, count and every index are as in the model; else what differs. Indexes that are
   // lost, and so give no answer, differ only with `needsIndexes`.
   std::string FindDifference(const Model& model, bool needsIndexes);
+  // Compacts the table. Empty when that succeeds and leaves no file that is of no use.
+  std::string FindLeftovers();
 
  private:
   HRESULT Write(const Step& step);
