@@ -15,7 +15,6 @@ constexpr size_t kMaxBlobSize = std::numeric_limits<int32_t>::max();
 using Blob = std::optional<std::span<const uint8_t>>;
 
 void WriteAligned(CDFNLCompressor<int32_t>* stream, CdfWrtBitStream* writer) {
-  stream->Analyze();
   stream->WriteHeader(writer);
   writer->AlignToByte();
   stream->EncodeRemainingValues(writer);

@@ -5,6 +5,7 @@
 #include "cdfutilitylib/encoders/datetime_compressor.h"
 #include "cdfutilitylib/encoders/double_compressor.h"
 #include "cdfutilitylib/encoders/integer_compressor.h"
+#include "cdfutilitylib/encoders/shape_compressor.h"
 #include "cdfutilitylib/encoders/text_compressor.h"
 
 namespace tabrinx::cdf {
@@ -41,6 +42,13 @@ std::unique_ptr<Interface> CreateForNumberOrText(CdfFieldType type) {
   }
 }
 
+template <typename T>
+std::unique_ptr<ICDFCompressor> CreateForShapes(const TableInfo& table, const field_info_t& field,
+                                                bool exact) {
+  return std::make_unique<CDFPolylineCompressor<T>>(ShapeTypeToGeometryType(field.shapeType),
+                                                    table.xyResolution, table.zResolution, exact);
+}
+
 }  // namespace
 
 void ICDFCompressor::Compress(const Column& column, CdfWrtBitStream* writer) {
@@ -49,7 +57,7 @@ void ICDFCompressor::Compress(const Column& column, CdfWrtBitStream* writer) {
   writer->Flush();
 }
 
-std::unique_ptr<ICDFCompressor> CreateCompressor(const TableInfo&, const field_info_t& field,
+std::unique_ptr<ICDFCompressor> CreateCompressor(const TableInfo& table, const field_info_t& field,
                                                  bool exact) {
   switch (field.type) {
     case CdfFieldType::kFloat:
@@ -57,7 +65,8 @@ std::unique_ptr<ICDFCompressor> CreateCompressor(const TableInfo&, const field_i
       return std::make_unique<CdfDoubleCompressor>(
           exact || field.parameter1 >= CdfDoubleCompressor::kLosslessPrecision);
     case CdfFieldType::kGeometry:
-      ThrowError("shapes cannot be encoded");
+      return field.hasWideCoordinates ? CreateForShapes<int64_t>(table, field, exact)
+                                      : CreateForShapes<int32_t>(table, field, exact);
     case CdfFieldType::kDateTime:
       return std::make_unique<DatetimeCompressor>();
     case CdfFieldType::kGuid:

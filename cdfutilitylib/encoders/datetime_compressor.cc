@@ -26,9 +26,7 @@ void DatetimeCompressor::WriteChunk(const Column& column, CdfWrtBitStream* write
   writer->WriteBits(kMillisecondsInStream, kMillisecondModeBits);
   if (allNull) return;
 
-  seconds.Analyze();
   seconds.WriteHeader(writer);
-  milliseconds.Analyze();
   milliseconds.WriteHeader(writer);
   writer->AlignToByte();
   for (size_t record = 0; record < seconds.Count(); ++record) {

@@ -82,10 +82,8 @@ void CdfDoubleCompressor::WriteValues(uint32_t precision, CdfWrtBitStream* write
 
   writer->WriteUint32(0);
   writer->WriteVarUint(precision);
-  m_integers.Analyze();
   m_integers.WriteHeader(writer);
   if (m_exponents.Count() != 0) {
-    m_exponents.Analyze();
     m_exponents.WriteHeader(writer);
   }
   writer->AlignToByte();

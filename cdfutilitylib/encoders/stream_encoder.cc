@@ -33,6 +33,8 @@ void CDFNLCompressor<T>::Reset() {
   m_values.clear();
   m_nulls.clear();
   m_nullCount = 0;
+  m_analysedCount.reset();
+  m_next = 0;
 }
 
 template <typename T>
@@ -59,6 +61,7 @@ T CDFNLCompressor<T>::Mean() const {
 
 template <typename T>
 uint64_t CDFNLCompressor<T>::Analyze() {
+  m_analysedCount = Count();
   using Histogram = std::array<uint32_t, kCategoryCount>;
   Histogram fromZero = {};
   fromZero[kNullCategory] = static_cast<uint32_t>(m_nullCount);
@@ -102,6 +105,7 @@ uint64_t CDFNLCompressor<T>::Analyze() {
 
 template <typename T>
 void CDFNLCompressor<T>::WriteHeader(CdfWrtBitStream* writer) {
+  if (m_analysedCount != Count()) Analyze();
   m_codes = m_tree.Codes();
   m_next = 0;
   m_reference = m_base;

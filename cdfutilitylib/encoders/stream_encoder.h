@@ -16,6 +16,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <type_traits>
 #include <vector>
@@ -39,7 +40,7 @@ constexpr int ValueCategory(T value) {
   return static_cast<int>(value & 1) + (value < 0 ? 2 : 0) + 4 * length;
 }
 
-// Collects one sequence of int32_t or int64_t and writes it: Add for each value, Analyze,
+// Collects one sequence of int32_t or int64_t and writes it: Add for each value,
 // WriteHeader, then the values in the order in which they were added. Part of a compressor, and
 // used by its thread.
 template <typename T>
@@ -62,7 +63,7 @@ class CDFNLCompressor {
   // with an estimate for the tree. A sequence without values is analysed as one 0.
   uint64_t Analyze();
 
-  // Throws Error if a code would be too long.
+  // Analyses the sequence unless that was done. Throws Error if a code would be too long.
   void WriteHeader(CdfWrtBitStream* writer);
   // The next value or null.
   void EncodeNextValue(CdfWrtBitStream* writer);
@@ -78,6 +79,7 @@ class CDFNLCompressor {
   std::vector<uint8_t> m_nulls;  // up to the last null
   size_t m_nullCount = 0;
 
+  std::optional<size_t> m_analysedCount;
   bool m_isDelta = false;
   T m_base = 0;
   HuffTree m_tree;

@@ -23,7 +23,6 @@ struct CodedText {
     const DistanceCode code = EncodeDistances(transformed.symbols);
     primaryIndex = transformed.primaryIndex;
     alphabet.AddAll(code.alphabet);
-    alphabet.Analyze();
     distances.AddAll(code.distances);
     cost = distances.Analyze();
   }

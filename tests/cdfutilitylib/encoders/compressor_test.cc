@@ -7,7 +7,6 @@
 #include <cmath>
 #include <random>
 
-#include "cdfutilitylib/encoders/stream_encoder.h"
 #include "cdfutilitylib/format/error.h"
 #include "tests/cdfutilitylib/encoders/written_bits.h"
 #include "tests/support/test_columns.h"
@@ -32,34 +31,6 @@ std::string Chunk(CdfFieldType type, const Column& column, bool exact = false) {
 
 std::string RasterChunk(uint32_t storageKind, const Column& column) {
   return ChunkBits(*CompressorOf(kRaster, false, storageKind), column);
-}
-
-// The header and the bits of each value of a stream, whose encoder has tests of its own.
-struct Stream {
-  std::string AllValues() const {
-    std::string bits;
-    for (const std::string& value : values) bits += value;
-    return bits;
-  }
-
-  std::string header;
-  std::vector<std::string> values;
-};
-
-template <typename T = int32_t>
-Stream StreamOf(const Nullable<T>& values) {
-  CDFNLCompressor<T> encoder;
-  for (const std::optional<T>& value : values) value ? encoder.Add(*value) : encoder.AddNull();
-  encoder.Analyze();
-  CdfWrtBitStream writer;
-  encoder.WriteHeader(&writer);
-  Stream stream = {WrittenBits(writer), {}};
-  while (stream.values.size() < values.size()) {
-    writer.Reset();
-    encoder.EncodeNextValue(&writer);
-    stream.values.push_back(WrittenBits(writer));
-  }
-  return stream;
 }
 
 TEST(Factories, ChooseByFieldType) {

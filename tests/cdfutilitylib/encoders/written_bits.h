@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "cdfutilitylib/encoders/compressor.h"
+#include "cdfutilitylib/encoders/stream_encoder.h"
+#include "tests/support/test_columns.h"
 
 namespace tabrinx::cdf {
 
@@ -71,6 +73,33 @@ inline std::string ConstantStream(uint64_t base) {
 // Likewise of a stream of nulls, for 7-bit or 8-bit categories.
 inline std::string NullStream(int leafWidth) {
   return "0 1" + Groups(0) + "0 0" + Groups(1) + Groups(leafWidth) + std::string(leafWidth, '1');
+}
+
+// The header and the bits of each value of a stream, whose encoder has tests of its own.
+struct Stream {
+  std::string AllValues() const {
+    std::string bits;
+    for (const std::string& value : values) bits += value;
+    return bits;
+  }
+
+  std::string header;
+  std::vector<std::string> values;
+};
+
+template <typename T = int32_t>
+Stream StreamOf(const Nullable<T>& values) {
+  CDFNLCompressor<T> encoder;
+  for (const std::optional<T>& value : values) value ? encoder.Add(*value) : encoder.AddNull();
+  CdfWrtBitStream writer;
+  encoder.WriteHeader(&writer);
+  Stream stream = {WrittenBits(writer), {}};
+  while (stream.values.size() < values.size()) {
+    writer.Reset();
+    encoder.EncodeNextValue(&writer);
+    stream.values.push_back(WrittenBits(writer));
+  }
+  return stream;
 }
 
 }  // namespace tabrinx::cdf
