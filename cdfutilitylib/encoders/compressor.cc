@@ -5,7 +5,7 @@
 #include "cdfutilitylib/encoders/datetime_compressor.h"
 #include "cdfutilitylib/encoders/double_compressor.h"
 #include "cdfutilitylib/encoders/integer_compressor.h"
-#include "cdfutilitylib/encoders/shape_compressor.h"
+#include "cdfutilitylib/encoders/shapes/shape_compressor.h"
 #include "cdfutilitylib/encoders/text_compressor.h"
 
 namespace tabrinx::cdf {

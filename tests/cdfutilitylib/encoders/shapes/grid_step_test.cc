@@ -1,4 +1,4 @@
-#include "cdfutilitylib/encoders/grid_step.h"
+#include "cdfutilitylib/encoders/shapes/grid_step.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "cdfutilitylib/encoders/modifier_compressor.h"
+#include "cdfutilitylib/encoders/shapes/modifier_compressor.h"
 
 #include <cmath>
 
-#include "cdfutilitylib/encoders/coordinate_codes.h"
+#include "cdfutilitylib/encoders/shapes/coordinate_codes.h"
 #include "cdfutilitylib/format/error.h"
 
 namespace tabrinx::cdf {

@@ -1,9 +1,9 @@
-#include "cdfutilitylib/encoders/point_coder.h"
+#include "cdfutilitylib/encoders/shapes/point_coder.h"
 
 #include <bit>
 #include <cmath>
 
-#include "cdfutilitylib/encoders/coordinate_codes.h"
+#include "cdfutilitylib/encoders/shapes/coordinate_codes.h"
 #include "cdfutilitylib/format/error.h"
 
 namespace tabrinx::cdf {

@@ -3,7 +3,7 @@
 //
 //   first of a part    x and y in steps from the first point of the part before, or from (0, 0)
 //   second of a part   x and y in steps from the first
-//   any later          a cell along and across the previous segment (shapes/lattice.h), and one
+//   any later          a cell along and across the previous segment (lattice.h), and one
 //                      bit if the cell holds two grid points
 //   a repeated point   a null in place of its first value; then its number among the distinct
 //                      points of the block, less that of the last repeated one
@@ -20,8 +20,8 @@
 #include <unordered_map>
 #include <utility>
 
-#include "cdfutilitylib/encoders/interleaved_values.h"
-#include "cdfutilitylib/encoders/shape_wrapper.h"
+#include "cdfutilitylib/encoders/shapes/interleaved_values.h"
+#include "cdfutilitylib/encoders/shapes/shape_wrapper.h"
 #include "cdfutilitylib/shapes/lattice.h"
 
 namespace tabrinx::cdf {

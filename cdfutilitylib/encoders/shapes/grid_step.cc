@@ -1,7 +1,7 @@
 // The step is a common divisor of the gaps between neighbouring coordinates, each of which is known
 // only to within the tolerance. Counts of steps are doubles here, so that none can overflow.
 
-#include "cdfutilitylib/encoders/grid_step.h"
+#include "cdfutilitylib/encoders/shapes/grid_step.h"
 
 #include <algorithm>
 #include <cmath>

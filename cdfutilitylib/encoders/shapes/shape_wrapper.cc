@@ -1,4 +1,4 @@
-#include "cdfutilitylib/encoders/shape_wrapper.h"
+#include "cdfutilitylib/encoders/shapes/shape_wrapper.h"
 
 #include <optional>
 

@@ -1,4 +1,4 @@
-#include "cdfutilitylib/encoders/shape_compressor.h"
+#include "cdfutilitylib/encoders/shapes/shape_compressor.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "cdfutilitylib/encoders/chunk_parts.h"
-#include "cdfutilitylib/encoders/coordinate_codes.h"
-#include "cdfutilitylib/encoders/grid_step.h"
-#include "cdfutilitylib/encoders/modifier_compressor.h"
-#include "cdfutilitylib/encoders/point_coder.h"
-#include "cdfutilitylib/encoders/shape_wrapper.h"
+#include "cdfutilitylib/encoders/shapes/coordinate_codes.h"
+#include "cdfutilitylib/encoders/shapes/grid_step.h"
+#include "cdfutilitylib/encoders/shapes/modifier_compressor.h"
+#include "cdfutilitylib/encoders/shapes/point_coder.h"
+#include "cdfutilitylib/encoders/shapes/shape_wrapper.h"
 
 namespace tabrinx::cdf {
 namespace {

@@ -21,8 +21,8 @@
 #include <cstdint>
 #include <span>
 
-#include "cdfutilitylib/encoders/interleaved_values.h"
-#include "cdfutilitylib/encoders/shape_wrapper.h"
+#include "cdfutilitylib/encoders/shapes/interleaved_values.h"
+#include "cdfutilitylib/encoders/shapes/shape_wrapper.h"
 
 namespace tabrinx::cdf {
 

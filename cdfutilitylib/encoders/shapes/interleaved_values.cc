@@ -1,4 +1,4 @@
-#include "cdfutilitylib/encoders/interleaved_values.h"
+#include "cdfutilitylib/encoders/shapes/interleaved_values.h"
 
 namespace tabrinx::cdf {
 
