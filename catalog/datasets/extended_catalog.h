@@ -36,6 +36,8 @@ class ExtendedCatalog : public Catalog {
   // Usable after Create or Open.
   KVTItemsTableManager& GetItems() { return m_items; }
   KVTRelationshipsTableManager& GetRelationships() { return m_relationships; }
+  const TypeTableManager& GetItemTypes() const { return m_itemTypes; }
+  const TypeTableManager& GetRelationshipTypes() const { return m_relationshipTypes; }
 
   // --- New tables and their definitions (table_definitions.cc) -----------------------------------
 

@@ -168,6 +168,13 @@ HRESULT KVTItemsTableManager::FindDomainItemByName(TextView name, CatalogItem* i
   return FindItem({kName, name, DomainTypes()}, item);
 }
 
+HRESULT KVTItemsTableManager::ListItems(std::vector<CatalogItem>* items) const {
+  std::vector<Row> rows;
+  RETURN_IF_FAILED(SelectAll(&rows));
+  for (const Row& row : rows) items->push_back(RowToItem(row));
+  return S_OK;
+}
+
 HRESULT KVTItemsTableManager::InsertItem(CatalogItem* item) {
   Row row = ItemToRow(*item);
   RETURN_IF_FAILED(Insert({&row, 1}));
@@ -206,6 +213,13 @@ HRESULT KVTItemsTableManager::UpdateItemNameAndPath(TextView oldPath, const GUID
   changes[kPhysicalName].SetText(ToUpper(newName));
   changes[kPath].SetText(newPath);
   return UpdateItem({kPath, oldPath, TypeList(type)}, changes);
+}
+
+HRESULT KVTItemsTableManager::UpdateDocumentation(TextView tableName,
+                                                  std::string_view documentation) {
+  Row changes(kColumnCount);
+  changes[kDocumentation] = ValueOrNull(XmlStringToByteVariant(documentation));
+  return UpdateItem({kName, tableName, TypeList(kItemTypeAbstractTable)}, changes);
 }
 
 HRESULT KVTItemsTableManager::DeleteItemByPath(TextView path, const GUID& type) {

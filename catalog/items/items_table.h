@@ -23,6 +23,8 @@ class KVTItemsTableManager : public TableManager {
   HRESULT FindItemByName(TextView name, const GUID& type, CatalogItem* item) const;
   HRESULT FindItemByPath(TextView path, const GUID& type, CatalogItem* item) const;
   HRESULT FindDomainItemByName(TextView name, CatalogItem* item) const;
+  // Appends all items, oldest first.
+  HRESULT ListItems(std::vector<CatalogItem>* items) const;
 
   // Gives the item its object id, its UUID and its physical name as stored.
   HRESULT InsertItem(CatalogItem* item);
@@ -34,6 +36,9 @@ class KVTItemsTableManager : public TableManager {
   HRESULT UpdateDomainItem(TextView name, std::string_view definition);
   HRESULT UpdateItemNameAndPath(TextView oldPath, const GUID& type, TextView newName,
                                 TextView newPath, std::string_view definition);
+
+  // For the table of that name; the empty text is none.
+  HRESULT UpdateDocumentation(TextView tableName, std::string_view documentation);
 
   // The item's relationships stay.
   HRESULT DeleteItemByPath(TextView path, const GUID& type);

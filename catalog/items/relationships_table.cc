@@ -78,6 +78,11 @@ HRESULT KVTRelationshipsTableManager::FindRelationships(
                  relationships);
 }
 
+HRESULT KVTRelationshipsTableManager::FindRelationshipsFrom(
+    const CatalogItem& origin, std::vector<CatalogRelationship>* relationships) const {
+  return FindAll(GuidCondition(kOriginIDField, origin.uuid), relationships);
+}
+
 HRESULT KVTRelationshipsTableManager::InsertRelationship(const CatalogRelationship& relationship) {
   Row row(kColumnCount);
   row[kOriginId] = GuidValue(relationship.originId);

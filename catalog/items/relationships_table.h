@@ -30,6 +30,9 @@ class KVTRelationshipsTableManager : public TableManager {
   HRESULT FindRelationships(const CatalogItem& item, RelationshipEnd end,
                             std::span<const GUID> types,
                             std::vector<CatalogRelationship>* relationships) const;
+  // Those of any type that lead from the item.
+  HRESULT FindRelationshipsFrom(const CatalogItem& origin,
+                                std::vector<CatalogRelationship>* relationships) const;
 
   HRESULT InsertRelationship(const CatalogRelationship& relationship);
   // By its object id, so it must come from one of the finds.

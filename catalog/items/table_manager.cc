@@ -75,6 +75,10 @@ HRESULT TableManager::Select(std::u16string_view condition, std::vector<Row>* ro
   });
 }
 
+HRESULT TableManager::SelectAll(std::vector<Row>* rows) const {
+  return Select(FormatText(u"%s > 0", m_fieldNames.front()), rows);
+}
+
 HRESULT TableManager::Insert(std::span<Row> rows) {
   return UseTable(OpenMode::kReadWrite, [&](Datafile& table, const Positions& positions) {
     for (Row& row : rows) {

@@ -32,6 +32,7 @@ class TableManager {
 
   // The rows that meet an SQL condition, in the order of their ids.
   HRESULT Select(std::u16string_view condition, std::vector<Row>* rows) const;
+  HRESULT SelectAll(std::vector<Row>* rows) const;
   // Each row receives its object id and, where the table has one, its new GlobalID.
   HRESULT Insert(std::span<Row> rows);
   HRESULT Update(int32_t objectId, const Row& changes);

@@ -108,8 +108,27 @@ constexpr RelationshipTypeRecord kBuiltinRelationshipTypes[] = {
 
 }  // namespace
 
+HRESULT TypeTableManager::ListTypes(std::vector<NamedType>* types) const {
+  enum Column { kObjectId, kUuid, kName };
+  std::vector<Row> rows;
+  RETURN_IF_FAILED(SelectAll(&rows));
+  for (const Row& row : rows) {
+    types->push_back({GuidOf(row[kUuid]), std::u16string(row[kName].Text())});
+  }
+  return S_OK;
+}
+
+HRESULT TypeTableManager::FindTypeByName(TextView name, GUID* uuid) const {
+  std::vector<NamedType> types;
+  RETURN_IF_FAILED(ListTypes(&types));
+  for (const NamedType& type : types) {
+    if (type.name == name) return StoreResult(uuid, type.uuid);
+  }
+  return S_FALSE;
+}
+
 KVTItemTypesTableManager::KVTItemTypesTableManager()
-    : TableManager(kItemTypesTable, kItemTypeFields) {}
+    : TypeTableManager(kItemTypesTable, kItemTypeFields) {}
 
 HRESULT KVTItemTypesTableManager::WriteBuiltinTypes() {
   std::vector<Row> rows;
@@ -121,7 +140,7 @@ HRESULT KVTItemTypesTableManager::WriteBuiltinTypes() {
 }
 
 KVTRelationshipTypesTableManager::KVTRelationshipTypesTableManager()
-    : TableManager(kItemRelationshipTypesTable, kRelationshipTypeFields) {}
+    : TypeTableManager(kItemRelationshipTypesTable, kRelationshipTypeFields) {}
 
 HRESULT KVTRelationshipTypesTableManager::WriteBuiltinTypes() {
   std::vector<Row> rows;
