@@ -20,6 +20,10 @@ class XmlException : public std::runtime_error {
   HRESULT m_result;
 };
 
+inline void ThrowIfFailed(HRESULT result, const char* message) {
+  if (FAILED(result)) throw XmlException(result, message);
+}
+
 // Runs an operation that returns a result code, and turns an XmlException into its own.
 template <class Operation>
 HRESULT CatchXmlException(const Operation& operation) {

@@ -40,7 +40,8 @@ class StoredDefinitionContext : public BaseXMLContext {
   std::vector<xmlNode*> GetFieldInfos() const;
   // Without regard to case, as tables find their fields. Null for none.
   xmlNode* FindFieldInfo(TextView name) const;
-  // The SubtypeFieldInfo elements of all subtypes.
+  // The Subtype elements, and the SubtypeFieldInfo elements of them all.
+  std::vector<xmlNode*> GetSubtypes() const;
   std::vector<xmlNode*> GetSubtypeFieldInfos() const;
 };
 

@@ -28,7 +28,7 @@ class NewTableContext : public BaseParseXMLContext {
   // Empty when there is none.
   const std::u16string& GetConfigurationKeyword() const { return m_configurationKeyword; }
   // The domains that fields and subtypes name, each once without regard to case.
-  std::vector<std::u16string> GetDomainNames() const;
+  std::vector<std::u16string> GetDomainNames() const { return m_domainNames; }
   // False when DatasetType says table or feature class, and CLSID is missing or says otherwise.
   bool ClassIdFitsDatasetType() const;
   // The stored form, which still needs FillInDatasetId.
@@ -38,6 +38,7 @@ class NewTableContext : public BaseParseXMLContext {
   InterfacePtr<FieldSet> m_fields;
   std::u16string m_name;
   std::u16string m_configurationKeyword;
+  std::vector<std::u16string> m_domainNames;
   std::string m_infoXml;
 };
 

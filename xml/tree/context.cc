@@ -3,16 +3,25 @@
 #include <utility>
 
 #include "xml/stored_definition.h"
+#include "xml/tree/copy.h"
 #include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
 
 BaseXMLContext::BaseXMLContext(std::string_view xml, XmlSource source)
-    : m_document(xml), m_namespaceVersion(DetectSchemaVersion(m_document.RequireRoot(source))) {}
+    : m_document(xml), m_namespaceVersion(DetectSchemaVersion(m_document.RequireRoot(source))) {
+  RemoveIndentation(GetRoot());
+}
 
 std::string BaseXMLContext::GetXml() const { return ConvertTypensToQarvPrefix(Save()); }
 
-std::string BaseXMLContext::GetStoredXml() const { return ConvertQarvToTypensPrefix(Save()); }
+std::string BaseXMLContext::GetStoredXml() const {
+  std::string xml = ConvertQarvToTypensPrefix(Save());
+  // An edit can take a document beyond the parser's limits on depth and length. Once stored, such
+  // a definition could never be read or mended.
+  ParsedXmlDocument(xml).RequireRoot(XmlSource::kCaller);
+  return xml;
+}
 
 NamespaceVersion BaseXMLContext::DetectSchemaVersion(const xmlNode* root) {
   if (root == nullptr || root->properties == nullptr) return NamespaceVersion::k10;

@@ -17,7 +17,8 @@ namespace {
 using XMLImplementation::XmlException;
 
 constexpr char kBaseUrl[] = "noname.xml";
-constexpr int kParserOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+constexpr int kParserOptions =
+    XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_IGNORE_ENC;
 
 // The parser calls this at "<!DOCTYPE name", before it reads any declaration.
 void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*) {
@@ -47,8 +48,12 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml) {
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       CheckAllocated(xmlNewParserCtxt()), xmlFreeParserCtxt);
   parser->sax->internalSubset = RefuseDoctype;
+  // The options do not silence all messages, such as that about a repeated xml:id.
+  parser->sax->serror = [](void*, auto*) {};
+  // Without the name the parser would guess an encoding from the first bytes.
   m_document.reset(xmlCtxtReadMemory(parser.get(), xml.data(), static_cast<int>(xml.size()),
-                                     kBaseUrl, /*encoding=*/nullptr, kParserOptions));
+                                     kBaseUrl, "UTF-8", kParserOptions));
+  if (!parser->nsWellFormed) m_document.reset();
 }
 
 xmlNode* ParsedXmlDocument::RequireRoot(XmlSource source) const {

@@ -20,8 +20,9 @@ class ParsedXmlDocument {
  public:
   // A new document, as yet without a root.
   ParsedXmlDocument();
-  // Holds no document when the text is not well-formed or has a DOCTYPE, so no entity is ever
-  // expanded and nothing is fetched. It prints and records nothing.
+  // Reads UTF-8, whatever the text declares. Holds no document when the text is not well-formed,
+  // uses an undeclared prefix or has a DOCTYPE, so no entity is ever expanded and nothing is
+  // fetched. It prints and records nothing.
   explicit ParsedXmlDocument(std::string_view xml);
 
   // Both may be null.
@@ -29,6 +30,9 @@ class ParsedXmlDocument {
   xmlNode* GetRoot() const { return xmlDocGetRootElement(m_document.get()); }
   // Without a root it throws an XmlException: kErrXmlParse for a stored text, else E_FAIL.
   xmlNode* RequireRoot(XmlSource source) const;
+
+  // For a library call that takes the document over.
+  xmlDoc* Release() { return m_document.release(); }
 
   // Indented UTF-8, beginning with the XML declaration. There must be a document.
   std::string Save() const;

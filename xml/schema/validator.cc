@@ -1,0 +1,71 @@
+#include "xml/schema/validator.h"
+
+#include <libxml/xmlschemas.h>
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "system/objects/error_manager.h"
+#include "xml/namespaces.h"
+#include "xml/schema/embedded_texts.h"
+#include "xml/stored_definition.h"
+#include "xml/tree/copy.h"
+#include "xml/tree/nodes.h"
+
+namespace tabrinx::XMLImplementation {
+namespace {
+
+// libxml2 calls this, so nothing may be thrown.
+void ReportSchemaError(void*, xmlError* error) noexcept try {
+  const std::u16string message = FromUtf8(error->message != nullptr ? error->message : "");
+  ReportError(kErrXmlParse, TrimSpace(message));
+} catch (const std::bad_alloc&) {
+  ReportError(kErrXmlParse);
+}
+
+// Neither the schema nor its document, to which it points, is ever freed: another thread may still
+// be validating while the process ends.
+xmlSchema* CompileSchema() {
+  ParsedXmlDocument document(kDefinitionsSchema);
+  const std::unique_ptr<xmlSchemaParserCtxt, void (*)(xmlSchemaParserCtxt*)> parser(
+      CheckAllocated(xmlSchemaNewDocParserCtxt(document.GetDocument())), xmlSchemaFreeParserCtxt);
+  xmlSchemaSetParserStructuredErrors(parser.get(), ReportSchemaError, nullptr);
+  xmlSchema* schema = xmlSchemaParse(parser.get());
+  if (schema == nullptr) throw XmlException(kErrXmlParse, "Unable to parse schema");
+  document.Release();
+  return schema;
+}
+
+bool MatchesSchema(xmlDoc* document) {
+  static xmlSchema* const schema = CompileSchema();
+  const std::unique_ptr<xmlSchemaValidCtxt, void (*)(xmlSchemaValidCtxt*)> validator(
+      CheckAllocated(xmlSchemaNewValidCtxt(schema)), xmlSchemaFreeValidCtxt);
+  xmlSchemaSetValidStructuredErrors(validator.get(), ReportSchemaError, nullptr);
+  return xmlSchemaValidateDoc(validator.get(), document) == 0;
+}
+
+// The library itself gives out indexes, and tables without an item, with a root in no namespace.
+void MoveIntoSchemaNamespace(xmlNode* root) {
+  const xmlChar* uri = ToXmlChars(kSchemaNamespace103);
+  xmlNs* ns = xmlSearchNsByHref(root->doc, root, uri);
+  // This fails where the prefix means something else, and the schema then refuses the root.
+  if (ns == nullptr) ns = xmlNewNs(root, uri, ToXmlChars(kDataElementPrefix));
+  xmlSetNs(root, ns);
+}
+
+}  // namespace
+
+ParsedXmlDocument ParseAndValidate(std::string_view definition, std::string_view rootName,
+                                   std::initializer_list<std::string_view> types) {
+  const ParsedXmlDocument document(UpgradeNamespaceUris(definition));
+  xmlNode* root = document.RequireRoot(XmlSource::kCaller);
+  if (root->ns == nullptr) MoveIntoSchemaNamespace(root);
+  const bool hasType = types.size() == 0 || std::ranges::count(types, GetXsiType(root)) > 0;
+  if (FromXmlChars(root->name) != rootName || !hasType || !MatchesSchema(document.GetDocument())) {
+    throw XmlException(E_FAIL, "Invalid xml document: does not match schema");
+  }
+  return CopyDocument(root);
+}
+
+}  // namespace tabrinx::XMLImplementation
