@@ -5,6 +5,7 @@
 
 #include "system/result_codes.h"
 #include "tests/support/scratch_folder.h"
+#include "tests/xml/examples.h"
 #include "xml/dataset_extension.h"
 #include "xml/stored_definition.h"
 #include "xml/tree/context.h"
@@ -15,15 +16,6 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
-
-// The code of the XmlException that `operation` throws, or S_OK.
-template <class Operation>
-HRESULT Thrown(const Operation& operation) {
-  return CatchXmlException([&] {
-    operation();
-    return S_OK;
-  });
-}
 
 // "name=text" for each element under the root.
 std::vector<std::string> Children(const BaseXMLContext& context) {
@@ -82,6 +74,15 @@ TEST(XmlReadingTest, CommentsAndCdataDoNotCutAText) {
   EXPECT_THAT(Children(context), ElementsAre("A=a&b"));
 }
 
+TEST(XmlReadingTest, ATextIsUtf8WhateverItDeclares) {
+  for (const std::string start :
+       {"<?xml version='1.0' encoding='ISO-8859-1'?>", "<?xml version='1.0' encoding='UTF-16'?>",
+        "<?xml version='1.0' encoding='nonsense'?>", "\uFEFF"}) {
+    const BaseXMLContext context(start + "<R><A>Straße</A></R>", XmlSource::kCaller);
+    EXPECT_THAT(Children(context), ElementsAre("A=Straße")) << start;
+  }
+}
+
 TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
   const ScratchFolder folder;
   std::ofstream(folder.Narrow("secret")) << "secret";
@@ -95,6 +96,11 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
       "<a>AT&T;x</a>",
       "<a>\xFF</a>",
       deep,
+      "<undeclared:a/>",
+      "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE4</a>",
+      std::string("\xFF\xFE<\0a\0>\0\0\xD8<\0/\0a\0>\0", 18),
+      std::string("\0\0\0<\0\0\0a\xFF\xFF\xFF\xFF", 12),
+      "<a xml:id='1'><b xml:id='1'></a>",
       "<!DOCTYPE a><a/>",
       "<!DOCTYPE a [<!ENTITY e 'x'>]><a>&e;</a>",
       "<!DOCTYPE a [<!ENTITY e SYSTEM '" + folder.Narrow("secret") + "'>]><a>&e;</a>"};
