@@ -22,6 +22,13 @@ kx_horizon* NewBoxHorizon(LonLat minimum, LonLat maximum, int wrap) {
   return box;
 }
 
+kx_horizon* ReversedRing(kx_horizon* list) {
+  for (int i = 0, j = list ? list->npoints - 1 : 0; i < j; ++i, --j) {
+    std::swap_ranges(list->points + 2 * i, list->points + 2 * i + 2, list->points + 2 * j);
+  }
+  return list;
+}
+
 RingBuilder::RingBuilder(int capacity, int wrap) : m_list(kx_horizon_new(1)), m_capacity(capacity) {
   if (!m_list) return;
   m_list->kind = KX_HORIZON_POLYGON;

@@ -34,6 +34,9 @@ class RingBuilder {
   int m_capacity;
 };
 
+// Turns the first part of a list, which may be null, the other way round and returns the list.
+kx_horizon* ReversedRing(kx_horizon* list);
+
 inline LonLat PointOf(const kx_horizon& part, int index) {
   return {part.points[2 * index], part.points[2 * index + 1]};
 }

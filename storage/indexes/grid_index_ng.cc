@@ -6,6 +6,7 @@
 #include "platform/guarded.h"
 #include "storage/indexes/extents_file.h"
 #include "system/objects/error_manager.h"
+#include "system/references/projected_interfaces.h"
 #include "system/references/spatial_reference.h"
 
 namespace tabrinx {
@@ -28,6 +29,16 @@ WKSEnvelope GeographicExtent(ISpatialReference* reference) {
   }
   return {-kLongitudeLimit / radians, -kLatitudeLimit / radians, kLongitudeLimit / radians,
           kLatitudeLimit / radians};
+}
+
+// Empty unless the reference is projected and its map has an outline.
+WKSEnvelope HorizonOf(ISpatialReference* reference) {
+  const InterfacePtr<IProjectedCoordinateSystem5> projected = reference;
+  WKSEnvelope box;
+  VARIANT_BOOL inclusive;
+  InterfacePtr<IUnknown> shape;
+  if (projected != nullptr) projected->GetHorizon(&box, &inclusive, &shape);
+  return box;
 }
 
 WKSEnvelope DomainOf(ISpatialReference* reference) {
@@ -90,6 +101,7 @@ void GridIndexNG::ReadGrid() {
   ISpatialReference* reference = m_table->TableSpatialReference();
   m_inert = m_isOlderKind && InterfacePtr<IProjectedCoordinateSystem>(reference) != nullptr;
   m_extent = GeographicExtent(reference);
+  if (m_extent.IsEmpty()) m_extent = HorizonOf(reference);
   m_extentIsDomain = m_extent.IsEmpty();
   if (m_extentIsDomain) m_extent = DomainOf(reference);
   m_grid = SpatialGrid(m_extent, UsableGridSizes(m_definition->GridSizes()), !m_isOlderKind);

@@ -5,12 +5,10 @@
 #include "coordsys/objects/hvcoordsys.h"
 #include "coordsys/objects/object.h"
 #include "system/objects/answer.h"
-#include "system/objects/error_manager.h"
+#include "system/references/vertical_coordinate_system.h"
 
 namespace tabrinx {
 namespace {
-
-HRESULT ReportNoVerticalSystems() { return ReportError(E_NOTIMPL, u"vertical coordinate system"); }
 
 // Null when memory runs out.
 OwnedObject<kx_hvcoordsys> MakeCompound(const kx_coordsys* horizontal, const kx_vertcs* vertical) {
@@ -38,12 +36,15 @@ bool VerticalSystemsEqual(IVerticalCoordinateSystem* a, IVerticalCoordinateSyste
 
 }  // namespace
 
-HRESULT ReadHorizontalDefinition(const std::string& text, OwnedObject<kx_coordsys>* horizontal) {
+DefinitionParts ReadDefinition(const std::string& text) {
   const OwnedObject<kx_hvcoordsys> compound(kx_hvcoordsys_from_string(text.c_str()));
-  if (!compound) return E_FAIL;
-  if (compound->vertcs) return ReportNoVerticalSystems();
-  *horizontal = std::move(compound->coordsys);
-  return S_OK;
+  DefinitionParts parts;
+  if (!compound) return parts;
+  parts.horizontal = std::move(compound->coordsys);
+  if (compound->vertcs) {
+    parts.vertical = MakeObject<VerticalCoordinateSystem>(std::move(compound->vertcs));
+  }
+  return parts;
 }
 
 DefinedSpatialReference::DefinedSpatialReference(const DefinedSpatialReference& source)
@@ -72,7 +73,21 @@ HRESULT DefinedSpatialReference::GetZCoordinateUnit(ILinearUnit** unit) {
 
 HRESULT DefinedSpatialReference::SetZCoordinateUnit(ILinearUnit* unit) {
   if (!unit) return SetVerticalCoordinateSystem(nullptr);
-  return m_vertical ? m_vertical->SetCoordinateUnit(unit) : ReportNoVerticalSystems();
+  if (m_vertical) return m_vertical->SetCoordinateUnit(unit);
+  const auto vertical = MakeObject<VerticalCoordinateSystem>();
+  RETURN_IF_FAILED(vertical->SetCoordinateUnit(unit));
+  return SetVerticalCoordinateSystem(vertical);
+}
+
+HRESULT DefinedSpatialReference::ReplaceDefinition(OwnedObject<kx_coordsys> definition) {
+  m_block.reset(new SpatialReferenceBlock(definition.release()));
+  return NotifyChanged();
+}
+
+HRESULT DefinedSpatialReference::SetXYScale(double scale) {
+  if (!m_precision.Has(kXYValues)) RETURN_IF_FAILED(SetDefaultXYDomain());
+  const WKSPoint origin = m_precision.GetGrid(kXYValues).origin;
+  return m_precision.SetXYOriginAndScale(origin.x, origin.y, scale);
 }
 
 double DefinedSpatialReference::StandardUnitsPerUnit(ValueKind kind) {
@@ -123,15 +138,14 @@ HRESULT DefinedSpatialReference::GetSizeMax(uint64_t* size) {
 HRESULT DefinedSpatialReference::ImportFromText(TextView text, int32_t* bytesRead) {
   const std::string narrow = ToUtf8(text);
   if (narrow.size() >= KX_BUFFER_MAX) return E_INVALIDARG;
-  OwnedObject<kx_coordsys> horizontal;
-  if (ReadHorizontalDefinition(narrow, &horizontal) == E_NOTIMPL) return E_NOTIMPL;
-  if (!horizontal || horizontal->kind != CoordSys()->kind) return E_INVALIDARG;
+  DefinitionParts parts = ReadDefinition(narrow);
+  if (!parts.horizontal || parts.horizontal->kind != CoordSys()->kind) return E_INVALIDARG;
 
-  m_block.reset(new SpatialReferenceBlock(horizontal.release()));
-  m_vertical = nullptr;
+  RETURN_IF_FAILED(ReplaceDefinition(std::move(parts.horizontal)));
+  m_vertical = parts.vertical;
   m_precision.Reset();
   if (bytesRead) *bytesRead = TextBytes(text);
-  return NotifyChanged();
+  return S_OK;
 }
 
 HRESULT DefinedSpatialReference::ExportToText(BSTR* text, int32_t* bytes) {

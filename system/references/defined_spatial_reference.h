@@ -5,9 +5,13 @@
 
 namespace tabrinx {
 
-// Reads the horizontal system of a well-known text or its XML form. E_FAIL when the text holds no
-// whole coordinate system; E_NOTIMPL, with an error record, when it holds a vertical one.
-HRESULT ReadHorizontalDefinition(const std::string& text, OwnedObject<kx_coordsys>* horizontal);
+// The parts of a well-known text or its XML form. One may be null; both are when the text holds no
+// whole coordinate system.
+struct DefinitionParts {
+  OwnedObject<kx_coordsys> horizontal;
+  InterfacePtr<IVerticalCoordinateSystem> vertical;
+};
+DefinitionParts ReadDefinition(const std::string& text);
 
 // A spatial reference with a definition: a shared horizontal system and, optionally, a vertical one
 // for its Z values. A derived class adds what depends on the unit of XY. Reference-counted; one
@@ -25,7 +29,7 @@ class DefinedSpatialReference : public Extends<SpatialReferenceBase, ISpatialRef
   }
   HRESULT SetVerticalCoordinateSystem(IVerticalCoordinateSystem* vertical) override;
   HRESULT GetZCoordinateUnit(ILinearUnit** unit) override;
-  // Null drops the vertical system.
+  // Makes a vertical system where there is none; null drops it.
   HRESULT SetZCoordinateUnit(ILinearUnit* unit) override;
 
   HRESULT IsPrecisionEqual(ISpatialReference* other, VARIANT_BOOL* equal) override;
@@ -53,6 +57,11 @@ class DefinedSpatialReference : public Extends<SpatialReferenceBase, ISpatialRef
   DefinedSpatialReference(const DefinedSpatialReference& source);
 
   const kx_coordsys* CoordSys() const { return m_block->CoordSys(); }
+  IVerticalCoordinateSystem* Vertical() const { return m_vertical.Get(); }
+  // Gives this object a block of its own; those that shared the former one keep that.
+  HRESULT ReplaceDefinition(OwnedObject<kx_coordsys> definition);
+  // Keeps the XY origin, or takes the default one where there is none.
+  HRESULT SetXYScale(double scale);
   bool IsEqualTo(IUnknown* other, bool compareVertical);
 
   double StandardUnitsPerUnit(ValueKind kind) override;

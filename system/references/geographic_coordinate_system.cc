@@ -131,9 +131,7 @@ HRESULT GeographicCoordinateSystem::SetXYResolution(VARIANT_BOOL inStandardUnits
     inStandardUnits = VARIANT_TRUE;
   }
   if (inStandardUnits) resolution *= kRadiansPerDegree * (1 / RadiansPerUnit());
-  if (!m_precision.Has(kXYValues)) RETURN_IF_FAILED(SetDefaultXYDomain());
-  const WKSPoint origin = m_precision.GetGrid(kXYValues).origin;
-  return m_precision.SetXYOriginAndScale(origin.x, origin.y, 1 / resolution);
+  return SetXYScale(1 / resolution);
 }
 
 double GeographicCoordinateSystem::DefaultTolerance(ValueKind kind) {

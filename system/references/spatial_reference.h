@@ -1,7 +1,8 @@
 #pragma once
 
 // The interfaces of spatial references, of their units and of their factory. The classes are
-// UnknownCoordinateSystem, GeographicCoordinateSystem and SpatialReferenceEnvironment.
+// UnknownCoordinateSystem, GeographicCoordinateSystem, ProjectedCoordinateSystem,
+// VerticalCoordinateSystem and SpatialReferenceEnvironment.
 //
 // A question with a VARIANT_BOOL answers S_OK for true and S_FALSE for false. An unset number is
 // NaN. Texts and objects that come back are the caller's. An object is for one thread at a time.
@@ -21,6 +22,7 @@ class SpatialReferencePrecision;
 struct CoordinateReferenceRecord;
 struct kx_vertcs;
 struct WKSEnvelope;
+struct WKSPoint;
 
 struct ISpatialReferenceInfo : IUnknown {
   TABRINX_INTERFACE(ISpatialReferenceInfo, IUnknown);
@@ -57,11 +59,19 @@ struct ILinearUnit : IUnit {
   HRESULT GetMetersPerUnit(double* meters) { return GetConversionFactor(meters); }
 };
 
-// What a horizontal system asks of the system of its Z values.
+// The system of the Z values of a geographic or projected one.
 struct IVerticalCoordinateSystem : ISpatialReferenceInfo {
   TABRINX_INTERFACE(IVerticalCoordinateSystem, ISpatialReferenceInfo);
   virtual HRESULT GetCoordinateUnit(ILinearUnit** unit) = 0;
+  // Converts the shift to the new unit.
   virtual HRESULT SetCoordinateUnit(ILinearUnit* unit) = 0;
+  virtual HRESULT get_DescriptiveText(BSTR* text) = 0;
+  // kErrNotSupported where the definition lacks the parameter. The direction is 1 for heights and
+  // -1 for depths.
+  virtual HRESULT get_VerticalShift(double* shift) = 0;
+  virtual HRESULT put_VerticalShift(double shift) = 0;
+  virtual HRESULT get_ValueDirection(int32_t* direction) = 0;
+  virtual HRESULT put_ValueDirection(int32_t direction) = 0;
   // Stays the object's.
   virtual kx_vertcs* GetLibraryObject() = 0;
 };
@@ -129,16 +139,60 @@ struct IUnknownCoordinateSystem : virtual ISpatialReference {
   TABRINX_INTERFACE(IUnknownCoordinateSystem, ISpatialReference);
 };
 
-struct IProjectedCoordinateSystem : virtual ISpatialReference {
-  TABRINX_INTERFACE(IProjectedCoordinateSystem, ISpatialReference);
-};
-
 struct IGeographicCoordinateSystem : virtual ISpatialReference {
   TABRINX_INTERFACE(IGeographicCoordinateSystem, ISpatialReference);
   virtual HRESULT GetExtraText(BSTR* text) = 0;
   virtual HRESULT GetAngularUnit(IAngularUnit** unit) = 0;
   HRESULT UnimplementedOperationD(void** result) { return result ? E_NOTIMPL : E_POINTER; }
   HRESULT UnimplementedOperationE(void** result) { return result ? E_NOTIMPL : E_POINTER; }
+};
+
+// Defines get_<Name> and put_<Name> for the projection parameter called `text`.
+#define TABRINX_PROJECTION_PARAMETER(Name, text)                          \
+  HRESULT get_##Name(double* value) { return GetParameter(text, value); } \
+  HRESULT put_##Name(double value) { return SetParameter(text, value); }
+
+// Angles are in the unit of the geographic system, lengths in that of the projected one.
+// projected_interfaces.h has the later versions.
+struct IProjectedCoordinateSystem : virtual ISpatialReference {
+  TABRINX_INTERFACE(IProjectedCoordinateSystem, ISpatialReference);
+  virtual HRESULT get_DescriptiveText(BSTR* text) = 0;
+  virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;
+  virtual HRESULT get_CoordinateUnit(ILinearUnit** unit) = 0;
+
+  // From longitude and latitude to x and y and back, in place. S_FALSE when a point has no image;
+  // among others that have one it becomes empty.
+  virtual HRESULT Forward(int32_t count, WKSPoint* points) = 0;
+  virtual HRESULT Inverse(int32_t count, WKSPoint* points) = 0;
+
+  // kErrNotSupported for a parameter that the definition lacks. A change leaves other objects and
+  // the grids alone, and the system loses its well-known id.
+  virtual HRESULT GetParameter(const char* name, double* value) = 0;
+  virtual HRESULT SetParameter(const char* name, double value) = 0;
+  // In degrees it comes back within [-180, 180].
+  virtual HRESULT get_CentralMeridian(VARIANT_BOOL inDegrees, double* longitude) = 0;
+  virtual HRESULT put_CentralMeridian(VARIANT_BOOL inDegrees, double longitude) = 0;
+  // These two give 0 even when they fail.
+  HRESULT get_FalseEasting(double* value) { return GetParameterOrZero("False_Easting", value); }
+  HRESULT get_FalseNorthing(double* value) { return GetParameterOrZero("False_Northing", value); }
+  HRESULT put_FalseEasting(double value) { return SetParameter("False_Easting", value); }
+  HRESULT put_FalseNorthing(double value) { return SetParameter("False_Northing", value); }
+  TABRINX_PROJECTION_PARAMETER(LongitudeOfOrigin, "Longitude_of_Origin")
+  TABRINX_PROJECTION_PARAMETER(LatitudeOf1stPoint, "Latitude_of_1st_Point")
+  TABRINX_PROJECTION_PARAMETER(LatitudeOf2ndPoint, "Latitude_of_2nd_Point")
+  TABRINX_PROJECTION_PARAMETER(CentralParallel, "Central_Parallel")
+  TABRINX_PROJECTION_PARAMETER(StandardParallel1, "Standard_Parallel_1")
+  TABRINX_PROJECTION_PARAMETER(StandardParallel2, "Standard_Parallel_2")
+  TABRINX_PROJECTION_PARAMETER(LongitudeOf1stPoint, "Longitude_of_1st_Point")
+  TABRINX_PROJECTION_PARAMETER(LongitudeOf2ndPoint, "Longitude_of_2nd_Point")
+  TABRINX_PROJECTION_PARAMETER(ScaleFactor, "Scale_Factor")
+  TABRINX_PROJECTION_PARAMETER(Azimuth, "Azimuth")
+
+ private:
+  HRESULT GetParameterOrZero(const char* name, double* value) {
+    RETURN_IF_FAILED(StoreResult(value, 0.0));
+    return GetParameter(name, value);
+  }
 };
 
 // The one full circle in which longitudes are written. Angles are in the system's unit.
@@ -237,7 +291,7 @@ struct IQARVSpatialReferenceGEN : IUnknown {
 struct ISpatialReferenceFactory : IUnknown {
   TABRINX_INTERFACE(ISpatialReferenceFactory, IUnknown);
   // From well-known text, its XML form, or the text that an unknown coordinate system exports.
-  // E_FAIL for any other. `reserved` is not touched.
+  // E_NOINTERFACE for a vertical system alone, E_FAIL for any other. `reserved` is not touched.
   virtual HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference,
                                          int32_t* reserved = nullptr) = 0;
   // E_INVALIDARG for a code that is unknown or of another kind.

@@ -2,17 +2,13 @@
 
 #include "coordsys/database/factory.h"
 #include "coordsys/objects/geogcs.h"
-#include "system/objects/error_manager.h"
 #include "system/references/geographic_coordinate_system.h"
+#include "system/references/projected_coordinate_system.h"
 #include "system/references/unit_objects.h"
 #include "system/references/unknown_coordinate_system.h"
 
 namespace tabrinx {
 namespace {
-
-HRESULT ReportNoProjectedSystems() {
-  return ReportError(E_NOTIMPL, u"projected coordinate system");
-}
 
 bool IsGeographic(const SpatialReferenceBlock* block) {
   return kx_geogcs_is_valid(block->CoordSys());
@@ -29,11 +25,13 @@ HRESULT SpatialReferenceEnvironment::CreateFromWkt(TextView text, ISpatialRefere
   if (text == UnknownCoordinateSystem::kDefinitionText) {
     return MakeObject<UnknownCoordinateSystem>().CopyTo(system);
   }
-  OwnedObject<kx_coordsys> horizontal;
-  RETURN_IF_FAILED(ReadHorizontalDefinition(ToUtf8(text), &horizontal));
+  auto [horizontal, vertical] = ReadDefinition(ToUtf8(text));
+  if (!horizontal) return vertical ? vertical.CopyTo(system) : E_FAIL;
   SpatialReferenceBlock* block = FindOrAddBlockForCoordinateSystem(std::move(horizontal));
-  if (!IsGeographic(block)) return ReportNoProjectedSystems();
-  return MakeObject<GeographicCoordinateSystem>(block).CopyTo(system);
+  if (IsGeographic(block)) {
+    return MakeObject<GeographicCoordinateSystem>(block, vertical.Get()).CopyTo(system);
+  }
+  return MakeObject<ProjectedCoordinateSystem>(block, vertical.Get()).CopyTo(system);
 }
 
 HRESULT SpatialReferenceEnvironment::CreateSpatialReference(TextView text,
@@ -57,9 +55,9 @@ HRESULT SpatialReferenceEnvironment::CreateGeographicCoordinateSystem(
 HRESULT SpatialReferenceEnvironment::CreateProjectedCoordinateSystem(
     int32_t code, IProjectedCoordinateSystem** system) {
   RETURN_IF_FAILED(StoreResult(system, nullptr));
-  const SpatialReferenceBlock* block = FindOrAddBlockForCode(code);
+  SpatialReferenceBlock* block = FindOrAddBlockForCode(code);
   if (!block || IsGeographic(block)) return E_INVALIDARG;
-  return ReportNoProjectedSystems();
+  return MakeObject<ProjectedCoordinateSystem>(block).CopyTo(system);
 }
 
 HRESULT SpatialReferenceEnvironment::CreateUnit(int32_t code, IUnit** unit) {

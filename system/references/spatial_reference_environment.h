@@ -27,8 +27,6 @@ struct ISpatialReferenceSingletonManager : IUnknown {
 // The factory of spatial references and units. What it makes of one coordinate system shares one
 // block; its products outlive it and may go to other threads. Reference-counted; one thread at a
 // time.
-//
-// Projected and vertical systems are recognised, but answered with E_NOTIMPL and an error record.
 class SpatialReferenceEnvironment final
     : public Implements<ISpatialReferenceFactory, ISpatialReferenceSingletonManager> {
  public:
@@ -37,6 +35,7 @@ class SpatialReferenceEnvironment final
 
   explicit SpatialReferenceEnvironment(IUnknown* outer = nullptr) : Implements(outer) {}
 
+  // As CreateSpatialReference, but a vertical system alone is made too.
   HRESULT CreateFromWkt(TextView text, ISpatialReferenceInfo** system);
 
   HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference,

@@ -38,6 +38,7 @@ class SpatialReferencePrecision {
   void Assign(const SpatialReferencePrecision& source);
   // Unsets all kinds and returns to high precision; the precision flag stays.
   void Reset();
+  void Unset(ValueKind kind) { m_isSet[kind] = false; }
 
   // Null until something has been set.
   CoordinateReferenceRecord* GetBlock() const { return m_block.get(); }

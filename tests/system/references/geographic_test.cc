@@ -4,15 +4,12 @@
 #include <random>
 
 #include "coordsys/geodesy/angles.h"
-#include "coordsys/objects/vertcs.h"
-#include "system/objects/error_manager.h"
 #include "system/planar/wks_envelope.h"
-#include "system/references/builtin_coordinate_systems.h"
 #include "system/references/geographic_coordinate_system.h"
 #include "system/references/spatial_reference_environment.h"
 #include "system/references/unit_objects.h"
 #include "system/references/unknown_coordinate_system.h"
-#include "system/text/bstr.h"
+#include "tests/system/references/reference_helpers.h"
 
 namespace tabrinx {
 namespace {
@@ -22,27 +19,13 @@ using Geographic = InterfacePtr<GeographicCoordinateSystem>;
 constexpr int32_t kWgs84 = 4326;
 constexpr int32_t kInGrads = 4807;
 constexpr int32_t kProjected = 32633;
-constexpr char kVerticalInFeet[] =
-    R"(VERTCS["Height",VDATUM["Local"],PARAMETER["Vertical_Shift",0.0],)"
-    R"(PARAMETER["Direction",1.0],UNIT["Foot",0.3048]])";
 
 std::string Custom(const std::string& spheroid = "1.0,0.0") {
   return R"(GEOGCS["Küste",DATUM["D_Own",SPHEROID["Own",)" + spheroid +
          R"(]],PRIMEM["Greenwich",0.0],UNIT["Radian",1.0]])";
 }
 
-std::string TextOf(int32_t code) {
-  const BuiltinCoordinateSystemRecord* row = nullptr;
-  BuiltinSystemKind kind;
-  return FindBuiltinSpatialReferenceByWkid(code, &row, &kind) ? std::string(row->wkt) : "";
-}
-
-// Each has a factory of its own, as all callers in the engine do.
-Geographic FromText(const std::string& text) {
-  InterfacePtr<ISpatialReference> reference;
-  EXPECT_EQ(CreateSpatialReference(FromUtf8(text), &reference), S_OK) << text;
-  return reference;
-}
+Geographic FromText(const std::string& text) { return ReferenceOf(text); }
 
 Geographic FromCode(int32_t code) {
   InterfacePtr<IGeographicCoordinateSystem> system;
@@ -51,26 +34,6 @@ Geographic FromCode(int32_t code) {
       S_OK)
       << code;
   return system;
-}
-
-// What a getter stores in its last argument.
-template <class Result, class Object, class Getter, class... Arguments>
-Result Get(const Object& object, Getter getter, Arguments... arguments) {
-  Result result{};
-  EXPECT_EQ(std::invoke(getter, object.Get(), arguments..., &result), S_OK);
-  return result;
-}
-
-std::string Exported(const Geographic& system) {
-  Bstr text;
-  int32_t bytes = 0;
-  EXPECT_EQ(system->ExportToText(&text, &bytes), S_OK);
-  EXPECT_EQ(bytes, 2 * text.Length() + 2);
-  return ToUtf8(text.View());
-}
-
-SpatialReferenceBlock* BlockOf(const InterfacePtr<ISpatialReference>& system) {
-  return Get<SpatialReferenceBlock*>(system, &ISpatialReference::GetSpatialReferenceBlock);
 }
 
 WKSEnvelope World(const Geographic& system) {
@@ -208,28 +171,9 @@ TEST(Geographic, ImportAndAssignmentFollowTheNewUnit) {
   EXPECT_EQ(BlockOf(system), BlockOf(source));
 }
 
-// As much of a vertical system as a horizontal one asks for.
-class HeightsInFeet final : public Implements<IVerticalCoordinateSystem> {
- public:
-  HRESULT GetCoordinateUnit(ILinearUnit** unit) override {
-    return MakeObject<LinearUnit>(kx_unit_clone(m_definition->linunit.get())).CopyTo(unit);
-  }
-  kx_vertcs* GetLibraryObject() override { return m_definition.get(); }
-  HRESULT SetCoordinateUnit(ILinearUnit*) override { return E_NOTIMPL; }
-  HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetAlias(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetAbbreviation(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetRemarks(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetFactoryCode(int32_t*) override { return E_NOTIMPL; }
-
- private:
-  OwnedObject<kx_vertcs> m_definition{kx_vertcs_from_string(kVerticalInFeet)};
-};
-
 TEST(Geographic, AVerticalSystemGivesZItsUnit) {
   const Geographic plain = FromCode(kWgs84);
-  const Geographic system =
-      MakeObject<GeographicCoordinateSystem>(BlockOf(plain), MakeObject<HeightsInFeet>().Get());
+  const Geographic system = FromText(TextOf(kWgs84) + "," + kVerticalInFeet);
   const auto resolution = [&](VARIANT_BOOL inMeters) {
     return Get<double>(system, &ISpatialReferenceResolution::GetZResolution, inMeters);
   };
@@ -284,15 +228,11 @@ TEST_F(Factory, SaysWhatItCannotMake) {
     EXPECT_EQ(m_factory->CreateGeographicCoordinateSystem(code, &geographic), E_INVALIDARG);
   }
   EXPECT_EQ(m_factory->CreateProjectedCoordinateSystem(kWgs84, &projected), E_INVALIDARG);
-
-  VymErrorManager::Global().ClearErrors();
-  EXPECT_EQ(m_factory->CreateProjectedCoordinateSystem(kProjected, &projected), E_NOTIMPL);
-  Create(TextOf(kProjected), E_NOTIMPL);
-  Create(kVerticalInFeet, E_NOTIMPL);
-  Create(TextOf(kWgs84) + "," + kVerticalInFeet, E_NOTIMPL);
-  int32_t records = 0;
-  VymErrorManager::Global().GetErrorRecordCount(&records);
-  EXPECT_EQ(records, 4);
+  Create(kVerticalInFeet, E_NOINTERFACE);
+  // Neither the geographic system within a damaged projected one nor half a compound will do.
+  std::string withoutMeridian = TextOf(kProjected);
+  Create(withoutMeridian.replace(withoutMeridian.find("Central_Meridian"), 16, "Azimuth"), E_FAIL);
+  Create(TextOf(kProjected) + R"(,VERTCS["Height",UNIT["Foot",0.3048]])", E_FAIL);
 }
 
 TEST_F(Factory, ReadsTheXmlForm) {

@@ -1,0 +1,42 @@
+// Distances along a meridian from the equator, for maps that keep them: the rectifying radius times
+// the rectifying latitude. Both ways go on beyond the poles.
+#pragma once
+
+#include "coordsys/geodesy/auxiliary_latitudes.h"
+#include "coordsys/geodesy/latitude_series.h"
+#include "coordsys/geodesy/radii.h"
+#include "coordsys/projections/frame/map.h"
+
+namespace tabrinx {
+
+// The conversions for one spheroid; a plain value for a map to hold.
+class MeridianArc {
+ public:
+  MeridianArc(double a, double e2)
+      : m_e2(IsSphere(e2) ? 0 : e2), m_radius(m_e2 == 0 ? a : kx_radius_rectifying(a, e2)) {
+    if (m_e2 != 0) kx_lat_rectifying_coef(m_e2, m_rectifying, KX_AUXLAT_ALL);
+  }
+
+  double Of(double lat) const {
+    return m_radius * kx_lat_geodetic_to_rectifying_coef(m_e2, lat, m_rectifying);
+  }
+  // The same for a caller who has the sine and cosine of twice the latitude.
+  double Of(double lat, SinCos twice) const {
+    if (m_e2 >= kSeriesLimit) return Of(lat);
+    return m_radius * (lat + SumSineSeries(m_rectifying, twice.sin, twice.cos));
+  }
+
+  double ToLatitude(double arc) const {
+    return kx_lat_rectifying_to_geodetic_coef(m_e2, arc / m_radius, m_rectifying);
+  }
+
+  // From the equator to a pole.
+  double quarter() const { return m_radius * kHalfPi; }
+
+ private:
+  double m_e2;
+  double m_radius;
+  kx_auxlat_coef m_rectifying = {};
+};
+
+}  // namespace tabrinx
