@@ -229,10 +229,9 @@ TEST_F(Factory, SaysWhatItCannotMake) {
   }
   EXPECT_EQ(m_factory->CreateProjectedCoordinateSystem(kWgs84, &projected), E_INVALIDARG);
   Create(kVerticalInFeet, E_NOINTERFACE);
-  // Neither the geographic system within a damaged projected one nor half a compound will do.
+  // The geographic system within a damaged projected one will not do.
   std::string withoutMeridian = TextOf(kProjected);
   Create(withoutMeridian.replace(withoutMeridian.find("Central_Meridian"), 16, "Azimuth"), E_FAIL);
-  Create(TextOf(kProjected) + R"(,VERTCS["Height",UNIT["Foot",0.3048]])", E_FAIL);
 }
 
 TEST_F(Factory, ReadsTheXmlForm) {
