@@ -32,6 +32,9 @@ double SnapToGrid(double value, double origin, double resolution) {
   return static_cast<double>(Quantize<Int>(value - origin, 1 / resolution)) * resolution + origin;
 }
 
+// What a null Z or M stands for, and so what its correction is added to.
+inline constexpr double kNullOrdinate = NaNDouble;
+
 // Adds a correction to the bit pattern of a double, wrapping around.
 inline double AddToBits(double value, int64_t correction) {
   return std::bit_cast<double>(std::bit_cast<uint64_t>(value) + static_cast<uint64_t>(correction));

@@ -1,0 +1,40 @@
+#include "cdfutilitylib/decoders/older/points.h"
+
+namespace tabrinx::cdf {
+
+template <class Int>
+void PointDecompressor9x0<Int>::Read(CdfRdBitStream& bits, Column* column) {
+  if (!m_block.ReadFlags(bits)) return;
+  const bool isAbsolute = bits.ReadBit();
+  m_xy.ReadBases(bits);
+  m_block.InitMarks(bits);
+  m_xy.Init(bits);
+  m_block.InitValues(bits);
+  bits.AlignToByte();
+
+  const std::vector<uint8_t> marks = m_block.ReadMarks(column->recordCount);
+  m_points.clear();
+  for (const uint8_t recordMarks : marks) {
+    if (!(recordMarks & kMarkNull)) m_points.push_back(m_xy.Next(!isAbsolute));
+  }
+  const auto countOf = [&](ShapeMark mark) { return m_block.Has(mark) ? m_points.size() : 0; };
+  m_block.ReadValues(countOf(kMarkZ), countOf(kMarkM), countOf(kMarkIDs));
+
+  Shapes& shapes = StartValues<Shapes>(column);
+  shapes.entries.reserve(marks.size());
+  std::span<const WKSPoint> points = m_points;
+  for (size_t record = 0; record < marks.size(); ++record) {
+    ShapeContent shape;
+    shape.type = GeometryType::kPoint;
+    shape.points = TakeFirst(points, marks[record] & kMarkNull ? 0 : 1);
+    m_block.TakeValues(m_block.BlockMarks(), &shape);
+    const bool hasRecord = AppendShapeRecord(shape, &shapes);
+    if (!hasRecord) SetNull(column, record);
+  }
+  shapes.pool.shrink_to_fit();
+}
+
+template class PointDecompressor9x0<int32_t>;
+template class PointDecompressor9x0<int64_t>;
+
+}  // namespace tabrinx::cdf

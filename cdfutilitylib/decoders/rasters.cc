@@ -1,0 +1,35 @@
+#include "cdfutilitylib/decoders/rasters.h"
+
+#include "cdfutilitylib/decoders/blobs.h"
+#include "cdfutilitylib/decoders/integers.h"
+#include "cdfutilitylib/decoders/strings.h"
+
+namespace tabrinx::cdf {
+namespace {
+
+constexpr uint32_t kStoredAsText = 0;
+constexpr uint32_t kStoredInline = 2;
+
+class RasterDecompressor final : public BitStreamDecompressor {
+ private:
+  void Read(CdfRdBitStream& bits, Column* column) override {
+    const bool isAllNull = bits.ReadBit();
+    if (isAllNull) return;
+    bits.Skip(2);
+    m_identifiers.Init(bits);
+    bits.AlignToByte();
+    ReadPlainIntegers(m_identifiers, column);
+  }
+
+  ValueStream<int32_t> m_identifiers;
+};
+
+}  // namespace
+
+std::unique_ptr<ICDFDecompressor> CreateRasterDecompressor(uint32_t storageKind) {
+  if (storageKind == kStoredAsText) return std::make_unique<BWTDecompressor>();
+  if (storageKind == kStoredInline) return std::make_unique<BlobDecompressor>(/*isInline=*/true);
+  return std::make_unique<RasterDecompressor>();
+}
+
+}  // namespace tabrinx::cdf
