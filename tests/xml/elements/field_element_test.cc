@@ -203,6 +203,25 @@ TEST(SpatialReferenceElementTest, GridsAndTolerancesComeBackToTheLastBit) {
   }
 }
 
+TEST(SpatialReferenceElementTest, AProjectedSystemComesBackWithItsVerticalOne) {
+  InterfacePtr<IProjectedCoordinateSystem> projected;
+  ASSERT_EQ(
+      MakeObject<SpatialReferenceEnvironment>()->CreateProjectedCoordinateSystem(32633, &projected),
+      S_OK);
+  const std::string xml = WriteFieldDefinition(*ShapeField(projected));
+  EXPECT_THAT(xml, HasSubstr("\"qarv:ProjectedCoordinateSystem\""));
+  const std::string vertical = R"(,VERTCS["Heights",VDATUM["Sea"],PARAMETER["Vertical_Shift",0.0],)"
+                               R"(PARAMETER["Direction",1.0],UNIT["Meter",1.0]]</WKT>)";
+  for (const std::string& text : {xml, With(xml, "</WKT>", vertical)}) {
+    const InterfacePtr<Field> copy = ReadFieldDefinition(text);
+    EXPECT_EQ(Numbers(copy->GetGeometryDef()->GetSpatialReference()), Numbers(projected));
+    for (const std::string path :
+         {"GeometryDef/SpatialReference/WKT", "GeometryDef/SpatialReference/WKID"}) {
+      EXPECT_EQ(TextAt(WriteFieldDefinition(*copy), path), TextAt(text, path));
+    }
+  }
+}
+
 TEST(SpatialReferenceElementTest, NoneIsWrittenAsTheUnknownSystem) {
   const InterfacePtr<Field> copy = ReadFieldDefinition(WriteFieldDefinition(*ShapeField(nullptr)));
   EXPECT_EQ(copy->GetGeometryDef()->Type(), GeometryType::kMultiPatch);
