@@ -49,7 +49,8 @@ bool IsAxisAligned(const Corners& sorted) {
 }
 
 // Tries the grid points of the cell's bounding box against the two sides that meet in its lowest
-// corner and the two that meet in its leftmost.
+// corner and the two that meet in its leftmost. The upper right side is never tested, so a point
+// beyond it can be a candidate. That must stay: it decides where stored chunks have a choosing bit.
 int SearchTiltedCell(const Corners& sorted, LatticeCandidates* candidates) {
   const WKSPoint& left = sorted[0];
   const WKSPoint& right = sorted[3];
