@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/automation.h"
 #include "schema/field_values.h"
@@ -32,6 +33,17 @@ struct InsertOptions {
   bool assignGlobalIds = true;
   // When given, the row waits there until FlushInsertBuffer.
   InsertBuffer* buffer = nullptr;
+};
+
+// The sets that receive the object ids of tracked changes. Each may be null.
+struct DeltaIdSets {
+  static HRESULT Add(IFIDSet* set, int32_t objectId) {
+    return set == nullptr || SUCCEEDED(set->Add(objectId)) ? S_OK : E_OUTOFMEMORY;
+  }
+
+  IFIDSet* inserted = nullptr;
+  IFIDSet* updated = nullptr;
+  IFIDSet* deleted = nullptr;
 };
 
 // One table, of whatever format: the only way to its fields, rows and indexes.
@@ -200,6 +212,39 @@ class Datafile {
   virtual HRESULT UpdateAllRows(QueryContext& context, const FieldValues& values,
                                 FieldMap fieldMap) = 0;
   virtual HRESULT DeleteAllRows(QueryContext& context) = 0;
+
+  // --- Delta tracking ----------------------------------------------------------------------------
+  // While it is on, changes of rows are kept aside and only this object sees them; the death of the
+  // process loses them. Others can read the table but not write it, and changing its fields,
+  // Compact and Truncate answer kErrSchemaLockConflict.
+
+  virtual HRESULT EnableDeltaTracking() { return E_NOTIMPL; }
+  // Merges the changes into the table, or drops them; S_FALSE when tracking is off. After a failure
+  // it is still on, with some of the changes merged, and the call can be repeated.
+  virtual HRESULT DisableDeltaTracking(bool /*apply*/, const DeltaIdSets& /*merged*/ = {}) {
+    return S_OK;
+  }
+  // A session groups changes. Only one that records them can be rolled back or undone. These answer
+  // S_FALSE when there is nothing to do, and kErrNotEditing when tracking is off.
+  virtual HRESULT BeginDeltaSession(bool /*record*/) { return E_NOTIMPL; }
+  virtual HRESULT CommitDeltaSession() { return S_OK; }
+  virtual HRESULT RollBackDeltaSession() { return S_OK; }
+  // The lists gain the rows that are changed back and those that go, and are sorted. E_FAIL within
+  // a session.
+  virtual HRESULT UndoDeltaSession(std::vector<int32_t>* /*updated*/,
+                                   std::vector<int32_t>* /*inserted*/) {
+    return E_NOTIMPL;
+  }
+  virtual HRESULT RedoDeltaSession(std::vector<int32_t>* /*updated*/,
+                                   std::vector<int32_t>* /*inserted*/) {
+    return E_NOTIMPL;
+  }
+  virtual bool IsInDeltaSession() const { return false; }
+  virtual bool CanUndoDeltaSession() const { return false; }
+  virtual bool CanRedoDeltaSession() const { return false; }
+  // Both tell of the running session or of all tracked changes.
+  virtual bool HasDeltaRows(bool /*sessionOnly*/) const { return false; }
+  virtual HRESULT GetDeltaState(bool /*sessionOnly*/, const DeltaIdSets&) { return E_NOTIMPL; }
 
   // --- Indexes -----------------------------------------------------------------------------------
 

@@ -125,6 +125,8 @@ class QueryContext {
   bool m_idsOnly = false;
   // The stored shape is read even when the field map does not ask for it (GetShapeEnvelope).
   bool m_shapeRequired = false;
+  // A table that tracks changes is read as its own files have it.
+  bool m_skipDelta = false;
 
   // When this is a SELECT with expressions, but without aggregates and "*", NextRow stores the
   // value of each expression in the slot of its position in the select list.

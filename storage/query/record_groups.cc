@@ -52,7 +52,7 @@ HRESULT RecordSortData::Prepare(Datafile& table, QueryContext& context) {
 // A lone COUNT(*), MIN or MAX over the whole table may need no row.
 bool RecordSortData::TakeAnswerFromTable(Datafile& table, const QueryContext& context) {
   if (!m_plan.groupFields.empty() || m_plan.aggregates.size() != 1 || !SelectsAllRows(context) ||
-      !table.IsOpen()) {
+      !table.IsOpen() || table.HasDeltaRows(/*sessionOnly=*/false)) {
     return false;
   }
   const auto [function, field] = m_plan.aggregates[0];

@@ -60,8 +60,12 @@ HRESULT StandardContext::Create(const RowFormat& format, QueryContext& query, Fi
   return S_OK;
 }
 
-RowCursor::RowCursor(const RowFormat& format, const TableFiles& files, QueryContext& query)
-    : m_format(format), m_files(files), m_query(query) {
+RowCursor::RowCursor(const RowFormat& format, const TableFiles& files, const DeltaRows* delta,
+                     QueryContext& query)
+    : m_format(format),
+      m_files(files),
+      m_delta(query.m_skipDelta ? nullptr : delta),
+      m_query(query) {
   FormatSpecificContext* context = query.m_formatContext.get();
   if (context != nullptr && typeid(*context) == typeid(StandardContext)) {
     m_context = static_cast<StandardContext*>(context);
@@ -79,11 +83,16 @@ HRESULT RowCursor::ReadRow(bool applyFilter) {
   const int32_t objectId = m_query.GetObjectId();
   StoredRow& row = m_context->m_row;
   m_context->m_holdsRow = false;
+  const TableFiles* files = &m_files;
+  if (m_delta != nullptr) [[unlikely]] {
+    if (const HRESULT chosen = m_delta->ChooseFiles(objectId, &files); chosen != S_OK)
+      return chosen;
+  }
   if (m_context->m_idsOnly) {
     row.objectId = objectId;
-    return m_files.FindRow(objectId);
+    return files->FindRow(objectId);
   }
-  HRESULT result = m_files.ReadRow(objectId, m_context->m_portion, &row);
+  HRESULT result = files->ReadRow(objectId, m_context->m_portion, &row);
   if (result == S_OK && applyFilter) {
     RETURN_IF_FAILED(m_format.layout.Parse(&row, m_context->m_filterFieldCount));
     result = m_context->m_filter.Test(m_format, m_query, row);
@@ -100,6 +109,8 @@ HRESULT RowCursor::MoveToNextCandidate() {
   if (m_query.HasCandidateSource()) return m_query.AdvanceObjectId();
   int32_t next = 0;
   if (!m_files.Main().FindNextObjectID(m_query.GetObjectId(), &next)) return E_FAIL;
+  if (m_delta != nullptr && !m_delta->MergeNextObjectID(m_query.GetObjectId(), &next))
+    return E_FAIL;
   if (next == 0) return kEndOfRows;
   m_query.SetObjectId(next);
   return S_OK;

@@ -5,6 +5,7 @@
 
 #include "storage/datafile.h"
 #include "storage/query/row_filter.h"
+#include "storage/rows/delta_rows.h"
 #include "storage/rows/row_decoder.h"
 #include "storage/rows/table_files.h"
 
@@ -55,7 +56,9 @@ class StandardContext final : public FormatSpecificContext {
 // Moves a query's StandardContext over the rows of a table. Made for one call.
 class RowCursor {
  public:
-  RowCursor(const RowFormat& format, const TableFiles& files, QueryContext& query);
+  // `delta` is null unless the table tracks changes.
+  RowCursor(const RowFormat& format, const TableFiles& files, const DeltaRows* delta,
+            QueryContext& query);
 
   // E_FAIL when the table is closed or the query has no cursor of this kind, E_UNEXPECTED when the
   // table's fields have changed since that was made. The others may be called only after S_OK.
@@ -79,6 +82,7 @@ class RowCursor {
 
   const RowFormat& m_format;
   const TableFiles& m_files;
+  const DeltaRows* const m_delta;
   QueryContext& m_query;
   StandardContext* m_context = nullptr;
 };

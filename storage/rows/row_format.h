@@ -20,8 +20,7 @@ struct RowFormat {
   RowLayout layout;
   ShapeStorage shapes;
   // Whether the value of a raster field is what the row stores, as in a temporary table, and not
-  // the
-  // raster that this stands for.
+  // the raster that this stands for.
   bool givesStoredRasters = false;
 };
 

@@ -94,6 +94,12 @@ class RowPortion {
     m_tableFiles[0] = true;
   }
 
+  static RowPortion Whole(const RowLayout& layout) {
+    RowPortion portion(layout);
+    for (int32_t field = 0; field < layout.FieldCount(); ++field) portion.Add(layout, field);
+    return portion;
+  }
+
   void Add(const RowLayout& layout, int32_t field) {
     m_tableFiles[layout.Locator(field).tableFile] = true;
     m_fieldCount = std::max(m_fieldCount, field + 1);

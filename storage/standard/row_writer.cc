@@ -96,9 +96,41 @@ HRESULT RowWriter::UpdateRow(IndexManager& indexes, int32_t objectId, const Fiel
   FindKeyFields(indexes);
   RETURN_IF_FAILED(ReadOldRow(objectId, std::move(changed)));
   RETURN_IF_FAILED(m_encoder.EncodeUpdatedRow(m_oldRow, m_newValues, &m_newRow.records));
-  RETURN_IF_FAILED(ReadNewKeys(objectId));
+  return WriteChangedRow(indexes, objectId, m_encoder.LastShapeExtent());
+}
 
-  RETURN_IF_FAILED(BeginChange(indexes, m_encoder.LastShapeExtent()));
+HRESULT RowWriter::StoreRow(IndexManager& indexes, int32_t objectId, const RowRecords& records) {
+  if (records.size() != m_format.layout.TableFileCount()) return E_INVALIDARG;
+  m_newRow.records = records;
+  ShapeExtent shapeExtent;
+  RETURN_IF_FAILED(ReadNewShapeExtent(&shapeExtent));
+  const HRESULT found = m_files.FindRow(objectId);
+  RETURN_IF_FAILED(found);
+  if (found != S_OK) return WriteNewRow(indexes, objectId, shapeExtent);
+  FindKeyFields(indexes);
+  RETURN_IF_FAILED(ReadOldRow(objectId, RowPortion::Whole(m_format.layout)));
+  return WriteChangedRow(indexes, objectId, shapeExtent);
+}
+
+HRESULT RowWriter::ReadNewShapeExtent(ShapeExtent* extent) {
+  const TableSchema& schema = m_format.schema;
+  RETURN_IF_FAILED(m_format.layout.Parse(&m_newRow));
+  const HRESULT hasShape = GetShapeEnvelope(m_format, m_newRow, &extent->xy);
+  RETURN_IF_FAILED(hasShape);
+  if (hasShape != S_OK || (!schema.hasZ && !schema.hasM)) return S_OK;
+  std::vector<uint8_t> scratch;
+  std::span<const uint8_t> shape;
+  RETURN_IF_FAILED(m_format.shapes.Decode(m_newRow.values[schema.shapeField], &scratch, &shape));
+  const ShapeExtent decoded = ReadShapeExtent(shape, schema.geometryType);
+  if (schema.hasZ) extent->z = decoded.z;
+  if (schema.hasM) extent->m = decoded.m;
+  return S_OK;
+}
+
+HRESULT RowWriter::WriteChangedRow(IndexManager& indexes, int32_t objectId,
+                                   const ShapeExtent& shapeExtent) {
+  RETURN_IF_FAILED(ReadNewKeys(objectId));
+  RETURN_IF_FAILED(BeginChange(indexes, shapeExtent));
   RETURN_IF_FAILED(m_files.ReplaceRow(objectId, m_oldRow.records, m_newRow.records));
   if (m_keyFields.empty()) return S_OK;
   const HRESULT result = indexes.UpdateRowKeys(objectId, m_oldKeys.Keys(), m_newKeys.Keys());

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/guarded.h"
+#include "storage/standard/delta_tracker.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
 #include "system/objects/error_manager.h"
@@ -150,6 +151,7 @@ HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
 }
 
 HRESULT StandardDatafile::WriteScope::BeginRestructuring() {
+  if (m_table.m_delta) return ReportError(kErrSchemaLockConflict, m_table.m_name);
   RETURN_IF_FAILED(OpenAndBegin());
   return m_table.SaveHeaderIfDirty();
 }
@@ -251,7 +253,8 @@ HRESULT StandardDatafile::StoreDefinition(const TableDefinition& definition) {
   RETURN_IF_FAILED(TableHeader::Normalize(definition, &header, &readBack));
   RETURN_IF_FAILED(RowFormat::Make(readBack.schema, readBack.options, &format));
   if (!format.layout.IsCompatible(m_format.layout)) return ReportError(kErrNotSupported, m_name);
-  if (m_files.Main().GetRowCount() > 0 && !format.shapes.CanRead(m_format.shapes)) {
+  const bool mayHaveRows = m_files.Main().GetRowCount() > 0 || m_delta;
+  if (mayHaveRows && !format.shapes.CanRead(m_format.shapes)) {
     return ReportError(kErrSpatialReferenceInvalid, m_name);
   }
 

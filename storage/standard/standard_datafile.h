@@ -11,6 +11,9 @@
 
 namespace tabrinx {
 
+class DeltaTracker;
+class RowCursor;
+
 // The read/write table. It keeps the write protocol (docs/durability.md) and leaves the rest to its
 // parts: TableFiles holds the records, TableHeader describes them, RowCursor reads rows, RowWriter
 // writes them and IndexManager finds them.
@@ -21,6 +24,7 @@ namespace tabrinx {
 //   field_changes.cc       adding, deleting and altering fields
 //   raster_tables.cc       the side tables of a managed raster field
 //   table_rows.cc          reading and writing rows
+//   table_tracking.cc      keeping changes of rows aside, with a DeltaTracker
 //   table_indexes.cc       indexes and searches
 class StandardDatafile final : public Datafile, private IndexedTable {
  public:
@@ -28,6 +32,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   ~StandardDatafile() override;
 
   DatafileFormat GetFileFormat() const override { return DatafileFormat::kStandard; }
+  HRESULT GetExtent(WKSEnvelope* extent) const override;
   // These four store the header at once. A spatial reference with another grid is refused while
   // there are rows, whose coordinates it would change.
   HRESULT SetSpatialReference(ISpatialReference* spatialReference) override;
@@ -84,6 +89,19 @@ class StandardDatafile final : public Datafile, private IndexedTable {
                         FieldMap fieldMap) override;
   HRESULT DeleteAllRows(QueryContext& context) override;
 
+  HRESULT EnableDeltaTracking() override;
+  HRESULT DisableDeltaTracking(bool apply, const DeltaIdSets& ids = {}) override;
+  HRESULT BeginDeltaSession(bool record) override;
+  HRESULT CommitDeltaSession() override;
+  HRESULT RollBackDeltaSession() override;
+  HRESULT UndoDeltaSession(std::vector<int32_t>* updated, std::vector<int32_t>* inserted) override;
+  HRESULT RedoDeltaSession(std::vector<int32_t>* updated, std::vector<int32_t>* inserted) override;
+  bool IsInDeltaSession() const override;
+  bool CanUndoDeltaSession() const override;
+  bool CanRedoDeltaSession() const override;
+  bool HasDeltaRows(bool sessionOnly) const override;
+  HRESULT GetDeltaState(bool sessionOnly, const DeltaIdSets& ids) override;
+
   HRESULT LoadIndexes() override;
   HRESULT CreateIndex(IIndex* index) override;
   HRESULT DeleteIndex(IIndex* index) override;
@@ -96,6 +114,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT CombineObjectIdSets(IFIDSet* objectIds, QueryContext& context) override;
 
  private:
+  friend class DeltaTracker;
+
   // Surrounds every change. Where the caller does not hold the write lock, the scope takes it, and
   // at its end flushes the table and gives it back.
   class WriteScope {
@@ -108,7 +128,9 @@ class StandardDatafile final : public Datafile, private IndexedTable {
     HRESULT Begin();
     // For all other changes.
     HRESULT OpenAndBegin();
-    // For changes of the fields, and of all rows at once.
+    // For changes of rows that a DeltaTracker takes, if there is one. Those need no lock.
+    HRESULT BeginUnlessTracking() { return m_table.m_delta ? S_OK : Begin(); }
+    // For changes of the fields, and of all rows at once, which tracked changes would not survive.
     HRESULT BeginRestructuring();
 
    private:
@@ -156,12 +178,22 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT StoreFieldChange(const FieldChange& change);
   HRESULT FinishFieldChange(const FieldChange& change, bool isMade);
 
+  // Null unless changes have been tracked.
+  StandardDatafile* Companion() const;
+  HRESULT CreateAsCompanionOf(const StandardDatafile& owner);
+  // Writes to this table's own files, also while it tracks changes.
+  HRESULT StoreRecords(int32_t objectId, const RowRecords& records);
+
+  RowCursor MakeCursor(QueryContext& context);
+  HRESULT UpdateOneRow(int32_t objectId, const FieldValues& values, FieldMap fieldMap);
+  HRESULT DeleteOneRow(int32_t objectId);
   template <class Action>
   HRESULT ForEachRow(QueryContext& context, Action action);
 
   // Made on first use; the table must be open.
   IndexManager& Indexes();
   void ForgetIndexes();
+  bool SearchesDelta(const QueryContext& context) const;
 
   TableFiles m_files;
   // As it stands in the row file.
@@ -170,6 +202,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   RowFormat m_format;
   RowWriter m_writer;
   std::unique_ptr<IndexManager> m_indexManager;
+  // Null unless delta tracking is on.
+  std::unique_ptr<DeltaTracker> m_delta;
 
   // From the first change under a write lock until Flush.
   bool m_isWriting = false;

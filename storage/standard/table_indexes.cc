@@ -1,7 +1,10 @@
 // StandardDatafile: its indexes, the searches through them, and what they need of the rows.
 
 #include "schema/fid_set.h"
+#include "sql/nodes.h"
+#include "storage/standard/delta_tracker.h"
 #include "storage/standard/standard_datafile.h"
+#include "system/objects/clone.h"
 
 namespace tabrinx {
 namespace {
@@ -42,13 +45,18 @@ HRESULT StandardDatafile::LoadIndexes() {
 HRESULT StandardDatafile::CreateIndex(IIndex* index) {
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
-  return Indexes().CreateIndex(index);
+  const HRESULT result = Indexes().CreateIndex(index);
+  // Where the companion has no index, its rows are tested one by one.
+  if (SUCCEEDED(result) && Companion() != nullptr) Companion()->CreateIndex(CloneObject(index));
+  return result;
 }
 
 HRESULT StandardDatafile::DeleteIndex(IIndex* index) {
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
-  return Indexes().DeleteIndex(index);
+  const HRESULT result = Indexes().DeleteIndex(index);
+  if (SUCCEEDED(result) && Companion() != nullptr) Companion()->DeleteIndex(index);
+  return result;
 }
 
 HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
@@ -59,6 +67,7 @@ HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
   const HRESULT result = Indexes().SetLoadOnlyMode(on);
   if (on && FAILED(result)) Indexes().SetLoadOnlyMode(false);
   m_loadOnlyMode = on && SUCCEEDED(result);
+  if (Companion() != nullptr) Companion()->SetLoadOnlyMode(m_loadOnlyMode);
   RETURN_IF_FAILED(result);
   return SaveHeaderIfDirty();
 }
@@ -68,17 +77,34 @@ int32_t StandardDatafile::GetSpatialIndexKind() {
 }
 
 HRESULT StandardDatafile::GetMinimumValue(std::u16string_view fieldName, VARIANT* value) {
-  return EnsureOpen() ? Indexes().GetMinimumValue(fieldName, value) : E_FAIL;
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false)) return E_FAIL;
+  return Indexes().GetMinimumValue(fieldName, value);
 }
 
 HRESULT StandardDatafile::GetMaximumValue(std::u16string_view fieldName, VARIANT* value) {
-  return EnsureOpen() ? Indexes().GetMaximumValue(fieldName, value) : E_FAIL;
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false)) return E_FAIL;
+  return Indexes().GetMaximumValue(fieldName, value);
+}
+
+bool StandardDatafile::SearchesDelta(const QueryContext& context) const {
+  return !context.m_skipDelta && HasDeltaRows(/*sessionOnly=*/false);
 }
 
 HRESULT StandardDatafile::SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) {
   if (!EnsureOpen()) return E_FAIL;
   InterfacePtr<IFIDSet> found;
   RETURN_IF_FAILED(Indexes().SearchAttributeIndexes(where, &found));
+  if (found != nullptr && SearchesDelta(context)) {
+    // What one table's indexes answer exactly, the other's may not: every candidate is tested.
+    where->ClearResolved();
+    const HRESULT merged = m_delta->MergeSearchResults(
+        [&](Datafile& table, QueryContext& own) {
+          return table.SearchAttributeIndexes(where, own);
+        },
+        found);
+    where->ClearResolved();
+    RETURN_IF_FAILED(merged);
+  }
   return NarrowCandidates(std::move(found), context);
 }
 
@@ -86,6 +112,11 @@ HRESULT StandardDatafile::SearchSpatialIndex(const WKSEnvelope& envelope, QueryC
   if (!EnsureOpen()) return E_FAIL;
   InterfacePtr<IFIDSet> found;
   RETURN_IF_FAILED(Indexes().SearchSpatialIndex(envelope, &found));
+  if (found != nullptr && SearchesDelta(context)) {
+    RETURN_IF_FAILED(m_delta->MergeSearchResults(
+        [&](Datafile& table, QueryContext& own) { return table.SearchSpatialIndex(envelope, own); },
+        found));
+  }
   return NarrowCandidates(std::move(found), context);
 }
 

@@ -128,7 +128,7 @@ HRESULT StandardDatafile::Rename(std::u16string_view fileName) {
 
 HRESULT StandardDatafile::Truncate() {
   WriteScope scope(this);
-  RETURN_IF_FAILED(scope.OpenAndBegin());
+  RETURN_IF_FAILED(scope.BeginRestructuring());
   RETURN_IF_FAILED(Indexes().BeginRowChanges());
   TableHeader header = m_header;
   if (HasGeometry()) header.PutExtent(m_schema, ShapeExtent());

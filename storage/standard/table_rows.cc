@@ -2,22 +2,37 @@
 
 #include "sql/nodes.h"
 #include "storage/query/row_cursor.h"
+#include "storage/standard/delta_tracker.h"
 #include "storage/standard/standard_datafile.h"
 
 namespace tabrinx {
 
-int32_t StandardDatafile::GetRowCount() { return EnsureOpen() ? m_files.Main().GetRowCount() : 0; }
+int32_t StandardDatafile::GetRowCount() {
+  if (!EnsureOpen()) return 0;
+  return m_files.Main().GetRowCount() + (m_delta ? m_delta->RowCountChange() : 0);
+}
 
 int32_t StandardDatafile::GetMinObjectID() {
-  return EnsureOpen() ? m_files.Main().GetMinObjectID() : -1;
+  if (!EnsureOpen()) return -1;
+  if (!m_delta) return m_files.Main().GetMinObjectID();
+  QueryContext context;
+  context.m_idsOnly = true;
+  if (FAILED(CreateContext(context, {})) || MakeCursor(context).MoveToNextRow() != S_OK) return -1;
+  return context.GetObjectId();
 }
 
 int32_t StandardDatafile::GetMaxObjectID() {
-  return EnsureOpen() ? m_files.Main().GetMaxObjectID() : 0;
+  if (!EnsureOpen()) return 0;
+  return std::max(m_files.Main().GetMaxObjectID(), m_delta ? m_delta->HighestNewObjectId() : 0);
 }
 
 bool StandardDatafile::IsRowDeleted(int32_t objectId) {
-  return !EnsureOpen() || m_files.Main().IsRecordDeleted(objectId);
+  if (!EnsureOpen()) return true;
+  return m_delta ? m_delta->FindRow(objectId) != S_OK : m_files.Main().IsRecordDeleted(objectId);
+}
+
+RowCursor StandardDatafile::MakeCursor(QueryContext& context) {
+  return RowCursor(m_format, m_files, m_delta ? &m_delta->Rows() : nullptr, context);
 }
 
 HRESULT StandardDatafile::CreateContext(QueryContext& context, FieldMap fieldMap) {
@@ -27,7 +42,7 @@ HRESULT StandardDatafile::CreateContext(QueryContext& context, FieldMap fieldMap
 }
 
 HRESULT StandardDatafile::NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
-  RowCursor cursor(m_format, m_files, context);
+  RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
   if (const HRESULT result = cursor.MoveToNextRow(); result != S_OK) return result;
@@ -37,7 +52,7 @@ HRESULT StandardDatafile::NextRow(QueryContext& context, FieldValues& values, Fi
 }
 
 HRESULT StandardDatafile::FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
-  RowCursor cursor(m_format, m_files, context);
+  RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
   const HRESULT result = cursor.ReadCurrentRow();
@@ -46,12 +61,13 @@ HRESULT StandardDatafile::FetchRow(QueryContext& context, FieldValues& values, F
 }
 
 HRESULT StandardDatafile::GetShapeEnvelope(QueryContext& context, WKSEnvelope* envelope) {
-  const RowCursor cursor(m_format, m_files, context);
+  const RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   return cursor.GetShapeEnvelope(envelope);
 }
 
 HRESULT StandardDatafile::InsertRow(FieldValues& values, int32_t* objectId, InsertOptions options) {
+  if (m_delta) return m_delta->InsertRow(values, objectId, options);
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.Begin());
   return m_writer.InsertRow(Indexes(), values, objectId, options);
@@ -66,16 +82,26 @@ HRESULT StandardDatafile::FlushInsertBuffer(InsertBuffer& buffer) {
 HRESULT StandardDatafile::UpdateRow(QueryContext& context, const FieldValues& values,
                                     FieldMap fieldMap) {
   WriteScope scope(this);
-  RETURN_IF_FAILED(scope.Begin());
+  RETURN_IF_FAILED(scope.BeginUnlessTracking());
   // The field map was made with the cursor, and is as much out of date as that.
-  if (context.m_formatContext) RETURN_IF_FAILED(RowCursor(m_format, m_files, context).Check());
-  return m_writer.UpdateRow(Indexes(), context.GetObjectId(), values, fieldMap);
+  if (context.m_formatContext) RETURN_IF_FAILED(MakeCursor(context).Check());
+  return UpdateOneRow(context.GetObjectId(), values, fieldMap);
 }
 
 HRESULT StandardDatafile::DeleteRow(QueryContext& context) {
   WriteScope scope(this);
-  RETURN_IF_FAILED(scope.Begin());
-  return m_writer.DeleteRow(Indexes(), context.GetObjectId());
+  RETURN_IF_FAILED(scope.BeginUnlessTracking());
+  return DeleteOneRow(context.GetObjectId());
+}
+
+HRESULT StandardDatafile::UpdateOneRow(int32_t objectId, const FieldValues& values,
+                                       FieldMap fieldMap) {
+  if (m_delta) return m_delta->UpdateRow(objectId, values, fieldMap);
+  return m_writer.UpdateRow(Indexes(), objectId, values, fieldMap);
+}
+
+HRESULT StandardDatafile::DeleteOneRow(int32_t objectId) {
+  return m_delta ? m_delta->DeleteRow(objectId) : m_writer.DeleteRow(Indexes(), objectId);
 }
 
 // Goes on after a row that cannot be read or changed, and returns the first failure at the end. A
@@ -83,7 +109,7 @@ HRESULT StandardDatafile::DeleteRow(QueryContext& context) {
 // other.
 template <class Action>
 HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
-  RowCursor cursor(m_format, m_files, context);
+  RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   HRESULT firstFailure = S_OK;
   for (;;) {
@@ -101,17 +127,15 @@ HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
 HRESULT StandardDatafile::UpdateAllRows(QueryContext& context, const FieldValues& values,
                                         FieldMap fieldMap) {
   WriteScope scope(this);
-  RETURN_IF_FAILED(scope.Begin());
-  return ForEachRow(context, [&](int32_t objectId) {
-    return m_writer.UpdateRow(Indexes(), objectId, values, fieldMap);
-  });
+  RETURN_IF_FAILED(scope.BeginUnlessTracking());
+  return ForEachRow(context,
+                    [&](int32_t objectId) { return UpdateOneRow(objectId, values, fieldMap); });
 }
 
 HRESULT StandardDatafile::DeleteAllRows(QueryContext& context) {
   WriteScope scope(this);
-  RETURN_IF_FAILED(scope.OpenAndBegin());
-  return ForEachRow(context,
-                    [&](int32_t objectId) { return m_writer.DeleteRow(Indexes(), objectId); });
+  if (!m_delta) RETURN_IF_FAILED(scope.OpenAndBegin());
+  return ForEachRow(context, [&](int32_t objectId) { return DeleteOneRow(objectId); });
 }
 
 }  // namespace tabrinx

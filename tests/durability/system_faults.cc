@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 // The C library's function of this name.
@@ -36,6 +37,7 @@ std::function<void()> g_intruder;
 // An intruder on this thread would wait for ever for the short lock on a file.
 bool g_holdsGate = false;
 bool g_syncFailed = false;
+std::vector<DiskCall>* g_diskCalls = nullptr;
 
 bool Strikes(int effects) {
   const auto fromThenOn = [&](Effect effect) {
@@ -66,6 +68,31 @@ int Fail() {
   return -1;
 }
 
+std::string FileNameOf(const char* path) { return std::filesystem::path(path).filename(); }
+
+// These two pass on the result of the call.
+template <class Result>
+Result Note(DiskCall::Kind kind, int descriptor, Result result) {
+  if (g_diskCalls == nullptr || result < 0) return result;
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+  g_diskCalls->push_back({kind, path.filename()});
+  return result;
+}
+
+int NoteRename(const char* from, const char* to, int result) {
+  if (g_diskCalls != nullptr && result == 0) {
+    g_diskCalls->push_back({DiskCall::kRename, FileNameOf(from), FileNameOf(to)});
+  }
+  return result;
+}
+
+// No power is cut here, so nothing is gained by waiting for the disk.
+int Sync(DiskCall::Kind kind, int descriptor) {
+  if (!Strikes(kReads)) return Note(kind, descriptor, 0);
+  g_syncFailed = true;
+  return Fail();
+}
+
 int EffectsOfWriting(int descriptor, off_t end) {
   struct stat status;
   if (g_fault != Fault::kFullDisk || fstat(descriptor, &status) != 0) return kChanges;
@@ -85,6 +112,14 @@ int64_t CountedCalls() { return g_counted; }
 
 bool TakeFailedSync() { return std::exchange(g_syncFailed, false); }
 
+std::vector<DiskCall> RecordDiskCalls(const std::function<void()>& action) {
+  std::vector<DiskCall> calls;
+  g_diskCalls = &calls;
+  action();
+  g_diskCalls = nullptr;
+  return calls;
+}
+
 extern "C" {
 
 int open(const char* name, int flags, ...) {
@@ -99,7 +134,7 @@ int open(const char* name, int flags, ...) {
 
 ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
   if (!Strikes(EffectsOfWriting(descriptor, offset + size))) {
-    return REAL(pwrite)(descriptor, bytes, size, offset);
+    return Note(DiskCall::kWrite, descriptor, REAL(pwrite)(descriptor, bytes, size, offset));
   }
   const size_t restOfPage = kPageSize - offset % kPageSize;
   if (restOfPage < size) REAL(pwrite)(descriptor, bytes, restOfPage, offset);
@@ -108,20 +143,16 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
 
 int posix_fallocate(int descriptor, off_t offset, off_t length) {
   if (!Strikes(EffectsOfWriting(descriptor, offset + length))) {
-    return REAL(posix_fallocate)(descriptor, offset, length);
+    // Writes through a mapping begin with this.
+    return Note(DiskCall::kWrite, descriptor, REAL(posix_fallocate)(descriptor, offset, length));
   }
   Fail();
   return errno;
 }
 
-// No power is cut here, so nothing is gained by waiting for the disk.
-int fdatasync(int) {
-  if (!Strikes(kReads)) return 0;
-  g_syncFailed = true;
-  return Fail();
-}
+int fdatasync(int descriptor) { return Sync(DiskCall::kSync, descriptor); }
 
-int fsync(int descriptor) { return fdatasync(descriptor); }
+int fsync(int descriptor) { return Sync(DiskCall::kSyncFolder, descriptor); }
 
 int flock(int descriptor, int operation) noexcept {
   g_holdsGate = operation != LOCK_UN;
@@ -135,17 +166,19 @@ DIR* opendir(const char* name) {
 }
 
 int ftruncate(int descriptor, off_t length) noexcept {
-  return Strikes(kChanges) ? Fail() : REAL(ftruncate)(descriptor, length);
+  return Strikes(kChanges)
+             ? Fail()
+             : Note(DiskCall::kWrite, descriptor, REAL(ftruncate)(descriptor, length));
 }
 
 int rename(const char* from, const char* to) noexcept {
-  return Strikes(kChanges) ? Fail() : REAL(rename)(from, to);
+  return Strikes(kChanges) ? Fail() : NoteRename(from, to, REAL(rename)(from, to));
 }
 
 int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
               unsigned flags) noexcept {
-  return Strikes(kChanges | kNeedsSpace) ? Fail()
-                                         : REAL(renameat2)(fromFolder, from, toFolder, to, flags);
+  if (Strikes(kChanges | kNeedsSpace)) return Fail();
+  return NoteRename(from, to, REAL(renameat2)(fromFolder, from, toFolder, to, flags));
 }
 
 int unlink(const char* name) noexcept { return Strikes(kChanges) ? Fail() : REAL(unlink)(name); }

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
+#include <vector>
 
 namespace tabrinx {
 
@@ -28,5 +30,17 @@ void InjectFault(Fault fault, int64_t call = 0, std::function<void()> intruder =
 int64_t CountedCalls();
 // Whether a wait for the disk has been made to fail since this was last asked.
 bool TakeFailedSync();
+
+// A call that counts for what a power cut leaves. The names are without their folder.
+struct DiskCall {
+  enum Kind { kWrite, kSync, kSyncFolder, kRename };
+
+  Kind kind;
+  std::string name = {};
+  std::string newName = {};
+};
+
+// The calls of these kinds that `action` makes with success, in order.
+std::vector<DiskCall> RecordDiskCalls(const std::function<void()>& action);
 
 }  // namespace tabrinx

@@ -65,9 +65,9 @@ class TestCatalog final : public TableCatalog {
   HRESULT FreeTableLock(std::u16string_view name, LockKind kind) override {
     Lock& lock = LockOf(name);
     if (lock.counts[kind] == 0) return kErrNoSchemaLock;
-    Datafile* table = FindOpen(name);
     const bool isLastWrite = kind == LockKind::kWrite && lock.counts[kind] == 1;
-    const HRESULT result = isLastWrite && table != nullptr ? table->Flush() : S_OK;
+    Datafile* table = isLastWrite ? FindOpen(name) : nullptr;
+    const HRESULT result = table != nullptr ? table->Flush() : S_OK;
     if (--lock.counts[kind] == 0) lock.Apply(true);
     return result;
   }

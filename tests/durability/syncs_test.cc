@@ -1,0 +1,137 @@
+// The waits for the disk, which are all that stands between a table and a power cut.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "tests/durability/system_faults.h"
+#include "tests/durability/table_user.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using enum Step::Kind;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SyncsTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(m_user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
+    Perform({{kInsert, 1, 0, 10}, {kInsert, 2}, {kInsert, 3, 0, 10}, {kDelete, 2}, {kClose}});
+    Perform({{kQuery}});
+    m_table = BaseNameOf(TableUser::kTable);
+  }
+
+  std::string BaseNameOf(TextView table) {
+    TableEntry entry;
+    EXPECT_EQ(m_user.GetCatalog().LookUpTable(table, &entry), S_OK);
+    return ToUtf8(m_user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false).GetBaseName());
+  }
+
+  std::vector<DiskCall> Perform(std::initializer_list<Step> steps) {
+    return RecordDiskCalls([&] {
+      for (const Step& step : steps) EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
+    });
+  }
+
+  // What the calls do to the folder and to the table's row file and row-offset file, without the
+  // base name. Writes that follow each other are told once.
+  std::vector<std::string> Describe(const std::vector<DiskCall>& calls) const {
+    const auto isOfInterest = [&](const std::string& name) {
+      return name.starts_with(m_table) && name.find(".kvttabl") != name.npos;
+    };
+    std::vector<std::string> texts;
+    for (const auto& [kind, name, newName] : calls) {
+      if (kind != DiskCall::kSyncFolder && !isOfInterest(name)) continue;
+      std::string text = "sync folder";
+      if (kind == DiskCall::kWrite) text = "write";
+      if (kind == DiskCall::kSync) text = "sync " + name.substr(m_table.size());
+      if (kind == DiskCall::kRename) text = "rename " + name.substr(m_table.size());
+      if (texts.empty() || texts.back() != text) texts.push_back(text);
+    }
+    return texts;
+  }
+
+  // What a power cut could still take after the calls. A free-space list is never relied on, and so
+  // never waited for.
+  static std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) {
+    std::set<std::string> unsynced;
+    for (const auto& [kind, name, newName] : calls) {
+      const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
+                               name.find("lock") == name.npos;
+      if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
+      if (kind == DiskCall::kSync) unsynced.erase(name);
+      if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
+      if (kind != DiskCall::kRename) continue;
+      EXPECT_FALSE(unsynced.contains(name)) << name << " replaces a file before it is on the disk";
+      unsynced.erase(newName);
+      unsynced.insert("folder");
+    }
+    return unsynced;
+  }
+
+  const ScratchFolder m_folder;
+  TableUser m_user{Path(m_folder.Wide())};
+  Model m_model;
+  std::string m_table;
+};
+
+TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
+  const std::initializer_list<Step> scripts[] = {
+      {{kInsert, 4, 0, 10}, {kClose}},
+      {{kUpdate, 3, 1, 20}, {kClose}},                         // through the undo file
+      {{kInsertAtKey, 5000}, {kInsertAtKey, 2000}, {kClose}},  // a block between two others
+      {{kCreateIndex}, {kClose}},
+      {{kLoadOnlyOn}, {kInsert, 5}, {kLoadOnlyOff}, {kClose}},
+      {{kRenameField, 1}, {kAddField, 2}, {kCompact}, {kClose}},
+      {{kTruncate}, {kClose}}};
+  for (const auto& script : scripts) {
+    EXPECT_THAT(FindUnsynced(Perform(script)), IsEmpty()) << script.begin()->kind;
+  }
+}
+
+TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
+  const std::vector<DiskCall> calls = Perform({{kInsertAtKey, 5000}});
+  for (const DiskCall& call : calls) EXPECT_EQ(call.kind, DiskCall::kWrite) << call.name;
+  for (const Step& step : {Step{kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
+    EXPECT_FALSE(FindUnsynced(Perform({step})).contains("folder")) << step.kind;
+  }
+}
+
+TEST_F(SyncsTest, ATableIsOnTheDiskBeforeItIsListedAndGoneBeforeItIsUnlisted) {
+  const std::string list = BaseNameOf(u"KVT_SystemCatalog") + ".kvttable";
+  const auto beforeList = [&](const std::vector<DiskCall>& calls) {
+    const auto write = std::ranges::find(calls, list, &DiskCall::name);
+    EXPECT_NE(write, calls.end());
+    return FindUnsynced({calls.begin(), write});
+  };
+  EXPECT_THAT(beforeList(Perform({{kCreateTable}})), IsEmpty());
+  EXPECT_THAT(beforeList(RecordDiskCalls([&] { m_user.GetCatalog().DeleteTable(u"Rivers"); })),
+              IsEmpty());
+}
+
+TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
+  std::vector<std::string> calls = Describe(Perform({{kCompact}}));
+  EXPECT_THAT(calls,
+              ElementsAre("sync .kvttable", "write", "sync .new.kvttable", "sync .new.kvttablx",
+                          "sync folder", "rename .new.kvttable", "sync folder",
+                          "rename .new.kvttablx", "sync folder", "write", "sync .kvttable"));
+}
+
+TEST_F(SyncsTest, ANewHeaderFollowsItsSubfileAndIsOnTheDiskBeforeItCounts) {
+  const std::vector<DiskCall> calls = Perform({{kAddField, 1}});
+  const auto header = std::ranges::find_if(calls, [&](const DiskCall& call) {
+    return call.kind == DiskCall::kWrite && call.name == m_table + ".kvttable";
+  });
+  EXPECT_THAT(FindUnsynced({calls.begin(), header}), IsEmpty());
+  EXPECT_EQ(header[-1].kind, DiskCall::kSyncFolder);
+  // The record, its position, and the freeing of the old one.
+  EXPECT_THAT(Describe({header, calls.end()}),
+              ElementsAre("write", "sync .kvttable", "write", "sync .kvttable", "write"));
+}
+
+}  // namespace
+}  // namespace tabrinx

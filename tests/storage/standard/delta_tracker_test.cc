@@ -1,0 +1,208 @@
+#include <random>
+
+#include "schema/fid_set.h"
+#include "system/result_codes.h"
+#include "tests/storage/table_test.h"
+
+namespace tabrinx {
+namespace {
+
+using testing::ElementsAre;
+
+struct Changes {
+  DeltaIdSets Sets() const { return {inserted, updated, deleted}; }
+  // Inserted, updated and deleted ids, such as "4 5|1|".
+  std::string Text() const {
+    std::string text;
+    for (const FIDSet* set : {inserted.Get(), updated.Get(), deleted.Get()}) {
+      for (int32_t id = set->NextAfter(-1); id >= 0; id = set->NextAfter(id)) {
+        text += (text.empty() || text.back() == '|' ? "" : " ") + std::to_string(id);
+      }
+      if (set != deleted) text += '|';
+    }
+    return text;
+  }
+
+  InterfacePtr<FIDSet> inserted = MakeObject<FIDSet>();
+  InterfacePtr<FIDSet> updated = MakeObject<FIDSet>();
+  InterfacePtr<FIDSet> deleted = MakeObject<FIDSet>();
+};
+
+// A table of three rows, with an index, shapes and a sub-file, that tracks its changes.
+class DeltaTrackerTest : public TableTest {
+ protected:
+  void SetUp() override {
+    StoreOutOfLine();
+    m_table =
+        &Create({MakeField(u"N", qarvFieldTypeInteger), MakeShapeField(GeometryType::kPoint)});
+    ASSERT_EQ(CreateIndexOn(*m_table, u"ByNumber", {u"N"}), S_OK);
+    for (const int32_t number : {10, 20, 30}) Insert(number);
+    ASSERT_EQ(m_table->EnableDeltaTracking(), S_OK);
+  }
+
+  int32_t Insert(int32_t number) {
+    int32_t objectId = 0;
+    EXPECT_EQ(InsertValues(*m_table, {Variant(number), PointValue(number, number)}, &objectId),
+              S_OK);
+    return objectId;
+  }
+  void Update(int32_t objectId, int32_t number) {
+    EXPECT_EQ(UpdateValue(*m_table, objectId, u"N", Variant(number)), S_OK);
+    EXPECT_EQ(UpdateValue(*m_table, objectId, u"Shape", PointValue(number, number)), S_OK);
+  }
+  void Delete(int32_t objectId) { EXPECT_EQ(DeleteById(*m_table, objectId), S_OK); }
+
+  // Such as "1|10 2|20".
+  static std::string Numbers(Datafile& table) {
+    std::string text;
+    for (const std::string& row : Rows(table)) {
+      text += (text.empty() ? "" : " ") + row.substr(0, row.rfind('|'));
+    }
+    return text;
+  }
+  std::string State(bool sessionOnly) {
+    const Changes changes;
+    EXPECT_EQ(m_table->GetDeltaState(sessionOnly, changes.Sets()), S_OK);
+    return changes.Text();
+  }
+  // The rows from that number on, on which a scan and both indexes must agree.
+  ObjectIds From(int32_t number) {
+    const std::u16string condition = FromUtf8("N >= " + std::to_string(number));
+    const ObjectIds scanned = TestQuery(*m_table).Where(condition, false).Ids();
+    TestQuery indexed(*m_table);
+    EXPECT_TRUE(indexed.Where(condition, true).HasCandidates());
+    EXPECT_EQ(indexed.Ids(), scanned);
+    EXPECT_EQ(TestQuery(*m_table).Within({number - 0.5, 0, 999, 999}, true).Ids(), scanned);
+    return scanned;
+  }
+
+  Datafile* m_table = nullptr;
+};
+
+TEST_F(DeltaTrackerTest, ChangesAreSeenOnlyHereUntilTheyAreMerged) {
+  Datafile& other = OpenAsOtherUser(OpenMode::kReadOnly);
+  Update(1, 90);
+  Update(2, 20);
+  Delete(3);
+  EXPECT_EQ(Insert(500), 4);
+  EXPECT_EQ(UpdateValue(*m_table, 3, u"N", Variant(1)), kErrRowNotFound);
+
+  EXPECT_EQ(Numbers(*m_table), "1|90 2|20 4|500");
+  EXPECT_EQ(Numbers(other), "1|10 2|20 3|30");
+  EXPECT_THAT(From(25), ElementsAre(1, 4));
+  EXPECT_EQ(State(false), "4|1|3");
+  TestQuery own(*m_table);
+  own.context.m_skipDelta = true;
+  EXPECT_THAT(own.Where(u"N >= 25", true).Ids(), ElementsAre(3));
+  Variant highest;
+  EXPECT_TRUE(FAILED(m_table->GetMaximumValue(u"N", &highest)));
+
+  const Changes merged;
+  ASSERT_EQ(m_table->DisableDeltaTracking(true, merged.Sets()), S_OK);
+  EXPECT_EQ(merged.Text(), "4|1 2|3");
+  EXPECT_EQ(Numbers(other), "1|90 2|20 4|500");
+  EXPECT_THAT(From(25), ElementsAre(1, 4));
+  EXPECT_EQ(m_table->DisableDeltaTracking(true), S_FALSE);
+  EXPECT_EQ(m_table->BeginDeltaSession(true), kErrNotEditing);
+}
+
+TEST_F(DeltaTrackerTest, DroppedChangesLeaveTheFilesAsTheyWere) {
+  const auto contents = [&] {
+    std::vector<std::string> files;
+    for (const std::string& name : FileNames()) files.push_back(name + ReadFile(name));
+    return files;
+  };
+  const std::vector<std::string> before = contents();
+  Update(1, 90);
+  Delete(3);
+  Insert(500);
+  EXPECT_TRUE(m_catalog.HoldsLock(kName, LockKind::kEdit));
+  EXPECT_EQ(m_table->Truncate(), kErrSchemaLockConflict);
+  EXPECT_EQ(m_table->Compact(), kErrSchemaLockConflict);
+  EXPECT_EQ(m_table->DeleteField(u"N"), kErrSchemaLockConflict);
+
+  ASSERT_EQ(m_table->DisableDeltaTracking(false), S_OK);
+  EXPECT_EQ(contents(), before);
+  EXPECT_FALSE(m_catalog.HoldsLock(kName, LockKind::kEdit));
+  EXPECT_EQ(Insert(40), 4);
+}
+
+TEST_F(DeltaTrackerTest, SessionsAreRolledBackUndoneAndRedone) {
+  ObjectIds updated;
+  ObjectIds inserted;
+  EXPECT_EQ(m_table->UndoDeltaSession(&updated, &inserted), S_FALSE);
+  ASSERT_EQ(m_table->BeginDeltaSession(/*record=*/false), S_OK);
+  Update(2, 21);
+  EXPECT_EQ(m_table->GetDeltaState(true, {}), kErrEditOperationRequired);
+  ASSERT_EQ(m_table->RollBackDeltaSession(), S_OK);
+  EXPECT_EQ(Numbers(*m_table), "1|10 2|21 3|30");
+
+  ASSERT_EQ(m_table->BeginDeltaSession(true), S_OK);
+  EXPECT_EQ(m_table->BeginDeltaSession(true), S_FALSE);
+  EXPECT_FALSE(m_table->HasDeltaRows(/*sessionOnly=*/true));
+  Update(1, 11);
+  Update(2, 22);
+  Delete(2);
+  Update(Insert(40), 41);
+  EXPECT_EQ(State(true), "4|1|2");
+  EXPECT_EQ(m_table->UndoDeltaSession(&updated, &inserted), E_FAIL);
+  ASSERT_EQ(m_table->CommitDeltaSession(), S_OK);
+
+  ASSERT_EQ(m_table->UndoDeltaSession(&updated, &inserted), S_OK);
+  EXPECT_THAT(updated, ElementsAre(1));
+  EXPECT_THAT(inserted, ElementsAre(4));
+  EXPECT_EQ(Numbers(*m_table), "1|10 2|21 3|30");
+  EXPECT_FALSE(m_table->CanUndoDeltaSession());
+  ASSERT_EQ(m_table->RedoDeltaSession(&updated, &inserted), S_OK);
+  EXPECT_EQ(Numbers(*m_table), "1|11 3|30 4|41");
+  EXPECT_FALSE(m_table->CanRedoDeltaSession());
+}
+
+TEST_F(DeltaTrackerTest, RandomSessionsLeadBackAndForthThroughTheSameStates) {
+  std::mt19937 random(7);
+  std::vector<std::string> states = {Numbers(*m_table)};
+  for (int session = 0; session < 40; ++session) {
+    ASSERT_EQ(m_table->BeginDeltaSession(true), S_OK);
+    for (int change = 0; change < 5; ++change) {
+      const ObjectIds rows = From(0);
+      const int32_t number = 1 + random() % 200;
+      const int kind = rows.empty() ? 0 : random() % 3;
+      if (kind == 0) Insert(number);
+      if (kind == 1) Update(rows[random() % rows.size()], number);
+      if (kind == 2) Delete(rows[random() % rows.size()]);
+    }
+    if (random() % 4 == 0) {
+      ASSERT_EQ(m_table->RollBackDeltaSession(), S_OK);
+      ASSERT_EQ(Numbers(*m_table), states.back());
+    } else {
+      ASSERT_EQ(m_table->CommitDeltaSession(), S_OK);
+      states.push_back(Numbers(*m_table));
+    }
+  }
+  ObjectIds ids;
+  for (size_t i = states.size() - 1; i-- > 0;) {
+    ASSERT_EQ(m_table->UndoDeltaSession(&ids, &ids), S_OK);
+    ASSERT_EQ(Numbers(*m_table), states[i]);
+    ASSERT_EQ(m_table->GetRowCount(), std::ssize(From(0)));
+  }
+  EXPECT_FALSE(m_table->HasDeltaRows(/*sessionOnly=*/false));
+  for (size_t i = 1; i < states.size(); ++i) {
+    ASSERT_EQ(m_table->RedoDeltaSession(&ids, &ids), S_OK);
+    ASSERT_EQ(Numbers(*m_table), states[i]);
+    From(100);
+  }
+  ASSERT_EQ(m_table->DisableDeltaTracking(true), S_OK);
+  From(100);
+  EXPECT_EQ(Numbers(Reopen()), states.back());
+}
+
+TEST_F(DeltaTrackerTest, SideTablesAreNotTracked) {
+  Datafile* side = nullptr;
+  ASSERT_EQ(m_catalog.CreateTable(u"FRAS_BLK_t", MakeTableFields({}), &side), S_OK);
+  ASSERT_EQ(side->EnableDeltaTracking(), S_OK);
+  ASSERT_EQ(InsertValues(*side, {}), S_OK);
+  EXPECT_FALSE(side->HasDeltaRows(/*sessionOnly=*/false));
+}
+
+}  // namespace
+}  // namespace tabrinx
