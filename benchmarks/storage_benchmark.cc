@@ -85,6 +85,7 @@ class ScratchTable {
     action(*m_table, context, *values);
   }
 
+  Datafile& Get() { return *m_table; }
   // Drops all that the table has cached.
   void Close() { m_table->Close(); }
   void Open() { Require(m_table->Open(OpenMode::kReadOnly) == S_OK); }
@@ -179,6 +180,26 @@ void TableInsertOneByOne(benchmark::State& state) {
   for (auto _ : state) PlainTable(0).InsertOneByOne(kFewRows);
   state.SetItemsProcessed(state.iterations() * kFewRows);
 }
+
+// Unlike the other jobs, these wait for the disk.
+void TableRewrite(benchmark::State& state, HRESULT (*change)(Datafile&)) {
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto table = std::make_unique<PlainTable>(kRows);
+    QueryContext first(1);
+    Require(table->Get().DeleteRow(first) == S_OK);
+    table->Close();
+    state.ResumeTiming();
+    Require(change(table->Get()) == S_OK);
+    state.PauseTiming();
+    table.reset();
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * kRows);
+}
+
+HRESULT Compact(Datafile& table) { return table.Compact(); }
+HRESULT DeleteField(Datafile& table) { return table.DeleteField(u"D"); }
 
 void TableScan(benchmark::State& state, FieldMap columns) {
   PlainTable& filled = Filled<PlainTable>();
@@ -281,6 +302,8 @@ void TableInsertPoints(benchmark::State& state, bool alongTrack) {
 BENCHMARK(Insert<PlainTable>)->Name("TableInsert")->Unit(benchmark::kMillisecond);
 BENCHMARK(Insert<SqliteTable>)->Name("SqliteInsert")->Unit(benchmark::kMillisecond);
 BENCHMARK(TableInsertOneByOne)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TableRewrite, Compact, Compact)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TableRewrite, DeleteField, DeleteField)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TableScan, AllColumns, kAllColumns)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(SqliteScan, AllColumns, true)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(TableScan, OneColumn, kOneColumn)->Unit(benchmark::kMillisecond);

@@ -42,6 +42,8 @@ HRESULT Catalog::CreateWorkspaceFiles(Release release) {
   RETURN_IF_FAILED(CreateSystemTables(release));
   m_counters = BuildCounterMap(IsReleaseAtLeast(release, kItemTablesRelease));
   RETURN_IF_FAILED(FillSystemTables(release));
+  // For the name of the workspace itself. The folder around it need not be open to reading.
+  File::SyncFolder(m_folder / u"..");
   // From here on it is open for writing only while it is being changed.
   m_systemCatalog->Close();
   return m_systemCatalog->Open(OpenMode::kReadOnly);

@@ -133,6 +133,8 @@ HRESULT Catalog::SetRowFileAside(std::u16string_view name, int32_t tableId) {
 }
 
 HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
+  // Otherwise a power cut could bring the row file back, without its row or its other files.
+  if (!File::SyncFolder(m_folder)) return ReportError(kErrFileIo, m_folder.Text());
   RETURN_IF_FAILED(writer.Delete(tableId));
   DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
   const Path last = DeletedRowFilePath(tableId);

@@ -102,9 +102,10 @@ TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
 }
 
 TEST_F(SyncsTest, ATableIsOnTheDiskBeforeItIsListedAndGoneBeforeItIsUnlisted) {
-  const std::string list = BaseNameOf(u"KVT_SystemCatalog") + ".kvttable";
+  const std::string list = BaseNameOf(u"KVT_SystemCatalog");
   const auto beforeList = [&](const std::vector<DiskCall>& calls) {
-    const auto write = std::ranges::find(calls, list, &DiskCall::name);
+    const auto write = std::ranges::find_if(
+        calls, [&](const DiskCall& call) { return call.name.starts_with(list); });
     EXPECT_NE(write, calls.end());
     return FindUnsynced({calls.begin(), write});
   };
@@ -115,10 +116,10 @@ TEST_F(SyncsTest, ATableIsOnTheDiskBeforeItIsListedAndGoneBeforeItIsUnlisted) {
 
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
   std::vector<std::string> calls = Describe(Perform({{kCompact}}));
-  EXPECT_THAT(calls,
-              ElementsAre("sync .kvttable", "write", "sync .new.kvttable", "sync .new.kvttablx",
-                          "sync folder", "rename .new.kvttable", "sync folder",
-                          "rename .new.kvttablx", "sync folder", "write", "sync .kvttable"));
+  EXPECT_THAT(
+      calls, ElementsAre("write", "sync .kvttable", "write", "sync .new.kvttable",
+                         "sync .new.kvttablx", "sync folder", "rename .new.kvttable", "sync folder",
+                         "rename .new.kvttablx", "sync folder", "write", "sync .kvttable"));
 }
 
 TEST_F(SyncsTest, ANewHeaderFollowsItsSubfileAndIsOnTheDiskBeforeItCounts) {

@@ -9,6 +9,8 @@
 #include <random>
 
 #include "platform/little_endian.h"
+#include "system/objects/error_manager.h"
+#include "system/text/bstr.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -405,8 +407,14 @@ TEST_F(TableSubfileTest, RowsBeyondACutAreErrorsAndNeverBecomeOtherRows) {
   EXPECT_FALSE(m_table.ViewRecord(3, &data));
   EXPECT_EQ(m_table.GetLastError(), kFileReadFailed);
   m_rows.erase(3);
+  VymErrorManager::Global().ClearErrors();
   Put(4, Filled(20, 4));
   ExpectRowsOnDisk();
+  HRESULT code = S_OK;
+  Bstr text;
+  ASSERT_EQ(VymErrorManager::Global().GetErrorRecord(0, &code, &text), S_OK);
+  EXPECT_THAT(ToUtf8(text.View()),
+              testing::HasSubstr(std::string(kData) + ": the row with object id 3 is lost"));
 }
 
 TEST_F(TableSubfileTest, DamagedFilesOpenOrFailCleanly) {

@@ -163,6 +163,17 @@ TEST_F(FileTest, OpenFileIsNeitherDeletedNorMovedNorEmptied) {
   EXPECT_TRUE(File::Move(name, m_folder.Wide("b")));
 }
 
+TEST_F(FileTest, ReplaceByRootKeepsTheOwner) {
+  constexpr uid_t kSomebody = 4321;
+  const std::u16string name = Put("file");
+  if (chown(m_folder.Narrow("file").c_str(), kSomebody, kSomebody) != 0) GTEST_SKIP();
+  ASSERT_TRUE(File::Replace(Put("side"), name));
+  struct stat status;
+  ASSERT_EQ(stat(m_folder.Narrow("file").c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, kSomebody);
+  EXPECT_EQ(status.st_gid, kSomebody);
+}
+
 TEST_F(FileTest, ReplaceLeavesHoldersTheOldFile) {
   const std::u16string name = Put("a", "old");
   chmod(m_folder.Narrow("a").c_str(), 0640);
@@ -217,6 +228,12 @@ TEST_F(FileTest, MakesAndRemovesTrees) {
   const std::u16string precious = Put("outside/precious");
   fs::create_symlink(m_folder.Narrow("outside"), m_folder.Narrow("a/link"));
   fs::create_symlink("nowhere", m_folder.Narrow("a/dangling"));
+
+  for (const char* name : {"link", "link/"}) {
+    fs::create_symlink(m_folder.Narrow("outside"), m_folder.Narrow("link"));
+    EXPECT_TRUE(File::RemoveDirectoryTree(m_folder.Wide(name)));
+    EXPECT_FALSE(File::Exists(m_folder.Wide("link")));
+  }
 
   chmod(m_folder.Narrow("a/b/file").c_str(), 0444);
   EXPECT_FALSE(File::RemoveDirectoryTree(m_folder.Wide("a")));
