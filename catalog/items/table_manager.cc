@@ -3,6 +3,7 @@
 #include "catalog/tables/row_search.h"
 #include "catalog/tables/table_use.h"
 #include "sql/parser/parser.h"
+#include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 #include "system/text/text_format.h"
 
@@ -31,7 +32,10 @@ HRESULT TableManager::Open(TableCatalog* catalog) {
   TableLockHolder lock(catalog, m_tableName, LockKind::kSharedSchema);
   RETURN_IF_FAILED(lock.Acquire());
   Datafile* table = nullptr;
-  RETURN_IF_FAILED(catalog->OpenDatafile(m_tableName, OpenMode::kReadOnly, &table));
+  const HRESULT opened = catalog->OpenDatafile(m_tableName, OpenMode::kReadOnly, &table);
+  // Files that are missing or damaged give no more than this code, which names no table.
+  if (opened == E_FAIL) return ReportError(opened, m_tableName);
+  RETURN_IF_FAILED(opened);
   const DatafileHolder holder(catalog, m_tableName);
   Positions positions;
   RETURN_IF_FAILED(FindPositions(*table, &positions));

@@ -9,6 +9,7 @@
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
 #include "system/files/directory_cursor.h"
+#include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
 namespace tabrinx {
@@ -72,10 +73,15 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   RETURN_IF_FAILED(CreateDatafile(this, kSystemCatalogTable,
                                   MakeTableFileName(kSystemCatalogId, /*isDelta=*/false),
                                   DatafileFormat::kStandard, &table));
-  RETURN_IF_FAILED(table->Open(OpenMode::kReadOnly));
-  if (table->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
-  m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
-  RETURN_IF_FAILED(ChooseCounterMap());
+  const auto readListOfTables = [&] {
+    RETURN_IF_FAILED(table->Open(OpenMode::kReadOnly));
+    if (table->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
+    m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
+    return ChooseCounterMap();
+  };
+  // The record tells the user which files to restore.
+  if (const HRESULT result = readListOfTables(); FAILED(result))
+    return ReportError(result, kSystemCatalogTable);
   lock.Release();
   if (isWritable) SweepDeletedTables();
   return S_OK;

@@ -10,7 +10,9 @@
 #include "catalog/system_names.h"
 #include "catalog/tables/row_search.h"
 #include "catalog/tables/table_use.h"
+#include "system/objects/error_manager.h"
 #include "system/result_codes.h"
+#include "system/text/bstr.h"
 #include "tests/support/scratch_folder.h"
 #include "tests/support/test_shape.h"
 #include "xml/stored_definition.h"
@@ -390,6 +392,41 @@ TEST_F(ExtendedCatalogTest, OpenRefusesAWorkspaceWithoutSoundItemTables) {
   CatalogItem item;
   EXPECT_EQ(Items().FindItemByUUID(GUID_NULL, &item), E_UNEXPECTED);
   EXPECT_EQ(Items().InsertRootItem(), E_UNEXPECTED);
+}
+
+TEST_F(ExtendedCatalogTest, OpenNamesTheSystemTableThatIsDamaged) {
+  namespace fs = std::filesystem;
+  VymErrorManager& errors = VymErrorManager::Global();
+  const std::string copy = m_scratch.Narrow("copy");
+  for (const char16_t* name : {kSystemCatalogTable, kItemsTable, kItemTypesTable,
+                               kItemRelationshipsTable, kItemRelationshipTypesTable}) {
+    SCOPED_TRACE(ToUtf8(name));
+    std::string rowFile;
+    {
+      TableUse table(m_catalog.get(), name, OpenMode::kReadOnly);
+      ASSERT_EQ(table.Begin(), S_OK);
+      rowFile = ToUtf8(table->GetPath());
+    }
+    m_catalog.reset();
+    fs::rename(rowFile, copy);
+    for (const bool isCut : {false, true}) {
+      if (isCut) {
+        fs::copy(copy, rowFile);
+        fs::resize_file(rowFile, 60);
+      }
+      errors.ClearErrors();
+      EXPECT_EQ(Reopen(), E_FAIL);
+      int32_t count = 0;
+      errors.GetErrorRecordCount(&count);
+      EXPECT_EQ(count, 1);
+      HRESULT code = S_OK;
+      Bstr text;
+      errors.GetErrorRecord(0, &code, &text);
+      EXPECT_THAT(ToUtf8(text.View()), testing::HasSubstr('[' + ToUtf8(name) + ']'));
+    }
+    fs::rename(copy, rowFile);
+    ASSERT_EQ(Reopen(), S_OK);
+  }
 }
 
 // A clean-up of libxml2 would forget the alias, as it would all else that the host has set up.

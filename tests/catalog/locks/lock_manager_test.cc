@@ -112,6 +112,13 @@ TEST_F(LockManagerTest, OwnLocksNestAndEachKeepsWhatItNeeds) {
   EXPECT_EQ(m_mine.SetLock(u"t", LockKind{6}), E_FAIL);
 }
 
+TEST_F(LockManagerTest, ARefusedLockKeepsNoneOfItsBytes) {
+  // The write lock gets its first two bytes, and is refused at the third.
+  ASSERT_EQ(m_other.SetLock(u"t", kExclusiveSchema), S_OK);
+  EXPECT_EQ(m_mine.SetLock(u"t", kWrite), kErrLockConflict);
+  EXPECT_EQ(m_other.SetLock(u"t", kRead), S_OK);
+}
+
 TEST_F(LockManagerTest, ExclusiveSchemaLockStandsOnASharedOne) {
   EXPECT_EQ(m_mine.ChangeSchemaLock(u"t", kExclusiveSchema), kErrNoSchemaLock);
   ASSERT_EQ(m_mine.SetLock(u"t", kSharedSchema), S_OK);

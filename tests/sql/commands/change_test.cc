@@ -129,6 +129,11 @@ TEST_F(ChangeTest, WaitsForNobodyAndLeavesNoLock) {
                         "CREATE INDEX bya ON t (a)"};
   ASSERT_EQ(other.SetTableLock(u"t", LockKind::kRead), S_OK);
   for (const char* sql : changes) EXPECT_EQ(Run(sql), kErrLockConflict) << sql;
+  // The lock comes before the search, which here would fail otherwise: rows that were chosen
+  // without it might not satisfy the condition any more.
+  for (const std::string change : {"DELETE FROM t", "UPDATE t SET a = 5"}) {
+    EXPECT_EQ(Run(change + " WHERE a IN (SELECT a FROM missing)"), kErrLockConflict) << change;
+  }
   ExpectUnchanged();
   ASSERT_EQ(other.FreeTableLock(u"t", LockKind::kRead), S_OK);
 

@@ -199,5 +199,15 @@ TEST_F(ExternalSortTest, ADamagedRunIsAFailureAndNotTheEnd) {
   }
 }
 
+TEST_F(ExternalSortTest, ADamagedRunFailsTheMergeOnTheWay) {
+  const Records records = RandomRecords(2000, 96, 96);
+  ExternalSort sort;
+  sort.Init(CompareBytes, 150000, 2);
+  ASSERT_EQ(AddAll(sort, records), S_OK);
+  // Beyond what the merge reads at its start.
+  resize_file(RunFiles().at(0), 1400 * 100);
+  EXPECT_EQ(AddAll(sort, records), E_FAIL);
+}
+
 }  // namespace
 }  // namespace tabrinx
