@@ -1,10 +1,13 @@
 #include "system/text/language.h"
 
+#include <locale.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
+#include <utility>
 
 #include "platform/number_text.h"
 
@@ -119,6 +122,41 @@ uint16_t ReadLangId(TextView variable) {
   return static_cast<uint16_t>(ParseInt32Prefix(ReadVariable(variable).value_or(u"")));
 }
 
+std::string LocaleNameOf(uint16_t id) {
+  const Language& language = *FindById(id);
+  return ToUtf8(language.name) + '_' + ToUtf8(language.country) + ".UTF-8";
+}
+
+// Owns the locale that this file has given to a thread.
+class ThreadLocale {
+ public:
+  ~ThreadLocale() {
+    if (m_locale == nullptr) return;
+    if (uselocale(nullptr) == m_locale) uselocale(LC_GLOBAL_LOCALE);
+    freelocale(m_locale);
+  }
+
+  // The other categories stay as the thread has them.
+  bool Change(int categories, uint16_t id) {
+    const std::string name = LocaleNameOf(id);
+    const locale_t base = duplocale(uselocale(nullptr));
+    if (base == nullptr) return false;
+    const locale_t changed = newlocale(categories, name.c_str(), base);
+    if (changed == nullptr) {
+      freelocale(base);
+      return false;
+    }
+    uselocale(changed);
+    if (const locale_t old = std::exchange(m_locale, changed)) freelocale(old);
+    return true;
+  }
+
+ private:
+  locale_t m_locale = nullptr;
+};
+
+thread_local ThreadLocale t_locale;
+
 }  // namespace
 
 uint16_t GetUserLanguage() { return Primary(GetUserLangId()); }
@@ -154,6 +192,16 @@ uint16_t ReadUILangId() { return ReadLangId(u"QARV_UILANGID"); }
 uint16_t ReadProductUILangId(TextView product) {
   return ReadLangId(u"QARV_" + ToUpper(product) + u"_UILANGID");
 }
+
+const char* SetRuntimeLocale(int category) {
+  return setlocale(category, LocaleNameOf(GetUserLangId()).c_str());
+}
+
+bool SetThreadLocaleFromUser() {
+  return t_locale.Change(LC_ALL_MASK & ~LC_MESSAGES_MASK, GetUserLangId());
+}
+
+bool SetThreadUILanguageFromUI() { return t_locale.Change(LC_MESSAGES_MASK, GetUILanguageId()); }
 
 bool IsRTLLanguage() {
   const TextView name = GetUILanguageName();

@@ -43,6 +43,16 @@ bool FindLanguageByName(TextView name, uint16_t* id);
 uint16_t ReadUILangId();
 uint16_t ReadProductUILangId(TextView product);
 
+// For a host that wants the C library to follow these languages; nothing here calls them. They ask
+// for a locale such as "de_DE.UTF-8". If that is not installed they change nothing, and give null
+// or false.
+//
+// For the process, as setlocale does, and no safer among threads than that.
+const char* SetRuntimeLocale(int category);
+// For the calling thread: all but the messages, and the messages alone.
+bool SetThreadLocaleFromUser();
+bool SetThreadUILanguageFromUI();
+
 // The left-to-right mark.
 constexpr int GetLocaleConstant() { return 0x200E; }
 

@@ -1,13 +1,18 @@
 #include "system/text/language.h"
 
 #include <gtest/gtest.h>
+#include <langinfo.h>
+
+#include <filesystem>
+#include <thread>
 
 #include "system/text/wide_string.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {
 
-// One test, because the languages are worked out once in a process.
+// The languages are worked out once in a process, so both tests ask for the same.
 TEST(Language, FollowsTheEnvironmentOnce) {
   setenv("LC_ALL", "ja_JP.UTF-8", 1);
   setenv("QARV_UILANGID", "1037", 1);
@@ -24,6 +29,32 @@ TEST(Language, FollowsTheEnvironmentOnce) {
   EXPECT_TRUE(FindLanguageByName(u"DE-at", &id) && id == 0x0C07);
   EXPECT_TRUE(FindLanguageByName(u"de", &id) && id == 7);
   EXPECT_FALSE(FindLanguageByName(u"de-XX", &id));
+}
+
+TEST(Language, SetsOnlyLocalesThatAreInstalled) {
+  setenv("LC_ALL", "ja_JP.UTF-8", 1);
+  setenv("QARV_UILANGID", "1037", 1);
+  const auto nameOf = [](int category) {
+    return std::string(nl_langinfo(_NL_LOCALE_NAME(category)));
+  };
+  // The one locale that every system has stands in for Japanese.
+  const ScratchFolder locales;
+  std::filesystem::copy("/usr/lib/locale/C.utf8", locales.Narrow("ja_JP.UTF-8"),
+                        std::filesystem::copy_options::recursive);
+  setenv("LOCPATH", locales.Narrow().c_str(), 1);
+
+  std::thread([&] {
+    EXPECT_TRUE(SetThreadLocaleFromUser());
+    EXPECT_EQ(nameOf(LC_TIME), "ja_JP.UTF-8");
+    // US English is installed on some machines only.
+    const bool isInstalled = SetThreadUILanguageFromUI();
+    EXPECT_EQ(nameOf(LC_MESSAGES), isInstalled ? "en_US.UTF-8" : "C");
+    EXPECT_EQ(nameOf(LC_TIME), "ja_JP.UTF-8");
+  }).join();
+  EXPECT_EQ(nameOf(LC_TIME), "C");
+  EXPECT_STREQ(SetRuntimeLocale(LC_TIME), "ja_JP.UTF-8");
+  EXPECT_EQ(nameOf(LC_NUMERIC), "C");
+  setlocale(LC_ALL, "C");
 }
 
 }  // namespace
