@@ -4,11 +4,12 @@
 #include <array>
 #include <cstdint>
 #include <new>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "system/assertion.h"
-#include "system/containers/random_generator.h"
+#include "system/random/random_generator.h"
 
 namespace tabrinx {
 
@@ -47,6 +48,14 @@ class SkipList {
       return m_list.KeyOf(m_current);
     }
     const Key* Next() { return m_list.KeyOf(m_current = m_current->forward[0]); }
+
+    // Goes to a key that the list has handed out, or with null before the first, and makes that
+    // place the start.
+    Iterator& SetPosition(const Key* key) {
+      static_assert(std::is_standard_layout_v<Node>, "a node must begin with its key");
+      m_start = m_current = key ? reinterpret_cast<Node*>(const_cast<Key*>(key)) : &m_list.m_header;
+      return *this;
+    }
 
    private:
     const SkipList& m_list;

@@ -8,6 +8,8 @@
 
 namespace tabrinx {
 
+struct WKSEnvelopeZ;
+
 // A closed, axis-aligned rectangle. A plain value; it is empty when xmin is NaN, and the other
 // fields then mean nothing. Whatever takes corner values normalizes, so that xmin <= xmax and
 // ymin <= ymax; whatever takes a centre and a size does not.
@@ -28,6 +30,19 @@ struct WKSEnvelope {
     kRightInside = 4,
     kBottomInside = 8,
     kAllInside = 15,
+  };
+  // What LocatePoint() answers.
+  enum Location : int {
+    kLeftSide,
+    kUpperLeftCorner,
+    kTopSide,
+    kUpperRightCorner,
+    kRightSide,
+    kLowerRightCorner,
+    kBottomSide,
+    kLowerLeftCorner,
+    kInterior,
+    kExterior,
   };
 
   double xmin = NaNDouble;
@@ -51,6 +66,7 @@ struct WKSEnvelope {
   }
   WKSEnvelope(int count, const WKSEnvelope* envelopes) { UnionEnvelopes(count, envelopes); }
   WKSEnvelope(int count, const WKSPoint* points) { UnionPoints(count, points); }
+  explicit WKSEnvelope(const WKSEnvelopeZ& box);
 
   bool IsEmpty() const { return std::isnan(xmin); }
   void SetEmpty() { xmin = NaNDouble; }
@@ -156,6 +172,50 @@ struct WKSEnvelope {
   bool MoveInside(const WKSEnvelope& bounds);
   // Becomes the envelope of its rotated corners.
   WKSEnvelope& Rotate(const WKSPoint& center, double angle);
+
+  // The boundary (envelope_boundary.cc).
+
+  bool IsDisjointFromSegment(const WKSPoint& a, const WKSPoint& b) const;
+  // Each axis is looked at by itself: a point near the line of a side counts as on that side.
+  Location LocatePoint(const WKSPoint& point, double tolerance) const;
+  // The way clockwise from the lower left corner to the nearest point of the boundary.
+  double PerimeterDistance(const WKSPoint& point) const;
+  // The point after such a way, and the number of sides passed, or the side that it is on, from 0
+  // for the left. Both answer -1 for an empty envelope.
+  int PerimeterPoint(double distance, WKSPoint* point) const;
+  int PerimeterSide(double distance) const;
+  // A closed ring with `nx` more points on each horizontal side and `ny` on each vertical one, or
+  // just the corners when there is no room for those. Returns the number of points.
+  int QueryBoundaryPoints(int nx, int ny, int maxPoints, WKSPoint* points, bool clockwise) const;
+  // Cuts a-b, prolonged as the ExtendFlags say, down to what lies in the envelope; false when
+  // nothing does. Optionally tells the two parameters of the ends (0 at a, 1 at b), and whether one
+  // moved.
+  bool ClipSegment(WKSPoint& a, WKSPoint& b, int flags, double* t, bool* clipped) const;
+  // Narrows the range t[0] to t[1] to where p * t >= q; false when nothing would be left.
+  static bool ClipTest(double p, double q, double* t);
+  void SnapToBoundary(WKSPoint& point) const;
+  // A coordinate that is nearer than `tolerance` to a side becomes that side's.
+  WKSPoint SnapPoint(const WKSPoint& point, double tolerance) const;
+  // Moves the sides outwards or inwards to grid lines. An axis without a positive step stays; so
+  // does one that holds no line to shrink to, and then the answer is false.
+  bool SnapToGrid(bool grow, double dx, double dy, double originX, double originY);
+
+  // Many envelopes (envelope_clusters.cc).
+
+  // The area that they cover. With `dimension`, which is then 2, 1 or 0, envelopes that all lie on
+  // one line give the length instead. Takes quadratic time.
+  static double UnionArea(const WKSEnvelope* envelopes, int count, int* dimension);
+  // The part of the union's envelope that neither covers, relative to the area `scale` or, if that
+  // is 0, to the envelope itself. DBL_MAX when either is empty.
+  static double MergeCost(WKSEnvelope a, WKSEnvelope b, double scale);
+  // Merges the cheapest pair for as long as there are more than `maxCount` (0: no limit) or it
+  // costs no more than `threshold`. The scale is the area of the whole, but at least `minArea`.
+  // Returns how many are left, at the start of the array. Takes cubic time.
+  static int MergeEnvelopes(WKSEnvelope* envelopes, int count, double minArea, double threshold,
+                            int maxCount);
+  // The same, but the cost is all that the given envelopes leave uncovered in a merged one.
+  static int MergeEnvelopesExact(WKSEnvelope* envelopes, int count, double minArea,
+                                 double threshold, int maxCount);
 
  private:
   WKSPoint PointOrEmpty(double x, double y) const {

@@ -145,6 +145,39 @@ WKSPoint WKSPoint::NearestPointOnParts(int flags, int partCount, const int* part
   return best;
 }
 
+// Counts the edges that a ray to the right crosses, and one to the left. One ray passes just above
+// the vertices at its height and the other just below, so the counts disagree only on an edge.
+bool WKSPoint::IsInPolygon(int partCount, const int* partSizes, const WKSPoint* points,
+                           bool* onBoundary) const {
+  bool oddToRight = false;
+  bool oddToLeft = false;
+  bool isVertex = false;
+  for (int part = 0; part < partCount; points += partSizes[part++]) {
+    for (int i = 0; i + 1 < partSizes[part]; ++i) {
+      const WKSPoint& a = points[i];
+      const WKSPoint& b = points[i + 1];
+      isVertex |= a == *this;
+      // Positive when the edge's line passes to the right of this point.
+      const double side = b.y > a.y ? (b - a).Cross(*this - a) : (a - b).Cross(*this - b);
+      if ((a.y > y) != (b.y > y) && side > 0) oddToRight = !oddToRight;
+      if ((a.y < y) != (b.y < y) && side < 0) oddToLeft = !oddToLeft;
+    }
+  }
+  const bool isOnEdge = isVertex || oddToRight != oddToLeft;
+  if (onBoundary) *onBoundary = isOnEdge;
+  return isOnEdge || oddToRight;
+}
+
+bool SegmentIntersection(const WKSPoint& a1, const WKSPoint& a2, const WKSPoint& b1,
+                         const WKSPoint& b2, double* tA, double* tB) {
+  const double turn = (a2 - a1).Cross(b2 - b1);
+  const double alongA = turn != 0 ? (b1 - a1).Cross(b2 - b1) / turn : NaNDouble;
+  const double alongB = turn != 0 ? (b1 - a1).Cross(a2 - a1) / turn : NaNDouble;
+  if (tA) *tA = alongA;
+  if (tB) *tB = alongB;
+  return alongA >= 0 && alongA <= 1 && alongB >= 0 && alongB <= 1;
+}
+
 int ComparePoints(const WKSPoint* a, const WKSPoint* b) {
   if (a->x != b->x) return (a->x > b->x) - (a->x < b->x);
   return (a->y > b->y) - (a->y < b->y);

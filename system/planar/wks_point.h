@@ -79,11 +79,20 @@ struct WKSPoint {
   WKSPoint NearestPointOnParts(int flags, int partCount, const int* partSizes,
                                const WKSPoint* points, bool asRatio, double* distanceAlong,
                                bool* rightSide, double* totalLength) const;
+
+  // Whether the point lies in a polygon of closed rings or, as `onBoundary` may tell, on its edge.
+  bool IsInPolygon(int partCount, const int* partSizes, const WKSPoint* points,
+                   bool* onBoundary) const;
 };
 
 inline WKSPoint operator*(double factor, const WKSPoint& point) { return point * factor; }
 
 inline WKSPoint EmptyPoint() { return WKSPoint(); }
+
+// Whether two segments meet. The optional outputs tell where their lines do: 0 at the first point
+// of each and 1 at the second. Parallel segments give false and NaN.
+bool SegmentIntersection(const WKSPoint& a1, const WKSPoint& a2, const WKSPoint& b1,
+                         const WKSPoint& b2, double* tA, double* tB);
 
 // Three-way order by x, then y.
 int ComparePoints(const WKSPoint* a, const WKSPoint* b);

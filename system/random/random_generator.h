@@ -4,9 +4,12 @@
 #include <ctime>
 #include <memory>
 
+#include "system/planar/wks_envelope.h"
+#include "system/random/distribution_setups.h"
+
 namespace tabrinx {
 
-// A source of uniform draws and the discrete operations on top of it. Not for secrets. A generator
+// A source of uniform draws and the distributions on top of it. Not for secrets. A generator
 // belongs to one thread at a time. A seed of 0 stands for CurrentTimeSeed().
 class RandomGeneratorBase {
  public:
@@ -35,7 +38,57 @@ class RandomGeneratorBase {
   // Leaves `n` distinct numbers below `count`, ascending, at the start of `out`, which must have
   // room for `count` numbers.
   void Sample(int32_t n, int32_t count, int32_t* out);
+
+  // Distributions (distributions.cc). A count that does not fit is given as the largest int32_t.
+
+  double Exponential(double mean);
+  double Normal(double mean, double deviation);
+  // NaN unless the shape is positive.
+  double Gamma(double shape, double scale);
+  int32_t Poisson(double mean);
+  int32_t Binomial(uint32_t trials, double chance);
+  // The failures before the r-th success, where a trial fails with the probability p.
+  int32_t NegativeBinomial(double r, double p);
+  // k with the probability (1 - p) p^k. 0 for a p of 1 or more, the largest count for 0 or less.
+  int32_t Geometric(double p);
+  // Shares the trials out among `count` categories.
+  void Multinomial(int32_t trials, int32_t count, const double* weights, int32_t* out);
+
+  // Uniform points (sampling.cc).
+
+  // Ascending positions between 0 and `length` that keep `minGap` from each other, and with
+  // `gapAfterLast` from the end. Returns how many there was room for.
+  uint32_t SpacedPoints(double length, bool gapAfterLast, double minGap, uint32_t maxCount,
+                        double* out);
+  WKSPoint PointOnSegment(const WKSPoint& a, const WKSPoint& b);
+  WKSPoint PointInTriangle(const WKSPoint& p1, const WKSPoint& p2, const WKSPoint& p3);
+  WKSPoint PointInTriangle(const WKSPoint* three) {
+    return PointInTriangle(three[0], three[1], three[2]);
+  }
+  WKSPoint PointInEnvelope(const WKSEnvelope& envelope);
+  // Returns how many it has found when 10 * count candidates have been too near to others.
+  uint32_t PointsInEnvelope(const WKSEnvelope& envelope, double minDistance, uint32_t count,
+                            WKSPoint* out);
+
+  // These cut a figure into triangles: a ring of `count` points, which should be convex, into
+  // count - 2, and a quadrilateral into two. `weights` has an entry for each; the caller sets the
+  // first to -1 and keeps them for as long as the figure is the same. No area gives an empty point.
+  WKSPoint PointInRing(const WKSPoint* points, uint32_t count, double* weights);
+  WKSPoint PointInTriangles(const WKSPoint* points, uint32_t count, double* weights);
+  WKSPoint PointInQuadrilaterals(const WKSPoint* points, uint32_t count, double* weights);
+
+ private:
+  bool m_hasSpareNormal = false;
+  double m_spareNormal = 0;
+  GammaSetup m_gamma;
+  PoissonSetup m_poisson;
+  BinomialSetup m_binomial;
+  GeometricSetup m_geometric;
 };
+
+// ln(k!) for k >= 0.
+double LogFactorial(int32_t k);
+double IntPow(double base, int32_t n);
 
 // The multiplicative congruential generator of ACM TOMS Algorithm 599. A value of GetState resumes
 // the sequence.

@@ -1,4 +1,4 @@
-#include "system/containers/random_generator.h"
+#include "system/random/random_generator.h"
 
 #include <algorithm>
 #include <cstdlib>
