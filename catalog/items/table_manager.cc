@@ -33,8 +33,8 @@ HRESULT TableManager::Open(TableCatalog* catalog) {
   RETURN_IF_FAILED(lock.Acquire());
   Datafile* table = nullptr;
   const HRESULT opened = catalog->OpenDatafile(m_tableName, OpenMode::kReadOnly, &table);
-  // Files that are missing or damaged give no more than this code, which names no table.
-  if (opened == E_FAIL) return ReportError(opened, m_tableName);
+  // Files that are missing or damaged give no more than these codes, which name no table.
+  if (opened == E_FAIL || opened == E_UNEXPECTED) return ReportError(opened, m_tableName);
   RETURN_IF_FAILED(opened);
   const DatafileHolder holder(catalog, m_tableName);
   Positions positions;

@@ -415,7 +415,7 @@ TEST_F(ExtendedCatalogTest, OpenNamesTheSystemTableThatIsDamaged) {
         fs::resize_file(rowFile, 60);
       }
       errors.ClearErrors();
-      EXPECT_EQ(Reopen(), E_FAIL);
+      EXPECT_EQ(Reopen(), isCut ? E_UNEXPECTED : E_FAIL);
       int32_t count = 0;
       errors.GetErrorRecordCount(&count);
       EXPECT_EQ(count, 1);
