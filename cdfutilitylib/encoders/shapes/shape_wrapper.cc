@@ -7,7 +7,8 @@
 namespace tabrinx::cdf {
 namespace {
 
-constexpr char kBadRecord[] = "a shape record is cut short or its parts are out of order";
+constexpr char kBadRecord[] =
+    "a shape record is cut short or its parts or curves do not fit its points";
 constexpr uint64_t kNormalSize = 3 * sizeof(float);
 
 // The count word of one of the blocks of a multipatch. A record may end before the count words of
@@ -48,6 +49,8 @@ ShapeWrapper::ShapeWrapper(std::span<const uint8_t> record) {
 
 void ShapeWrapper::ReadBlocks(uint32_t shapeType, ByteReader& reader) {
   const bool isPatch = m_type == GeometryType::kMultiPatch;
+  const bool isLines = m_type == GeometryType::kPolyline || m_type == GeometryType::kPolygon;
+  const bool hasCurves = isLines && (shapeType & kShapeHasCurves) != 0;
   const bool hasM = ShapeTypeHasM(shapeType);
   const bool hasIds = (shapeType & kShapeHasIDs) != 0;
   const auto readValues = [&] {
@@ -58,7 +61,7 @@ void ShapeWrapper::ReadBlocks(uint32_t shapeType, ByteReader& reader) {
   if (ShapeTypeHasZ(shapeType)) m_zs = readValues();
   if (isPatch) ReadBlockCount(hasM, reader);
   if (hasM) m_ms = readValues();
-  if (PartCount() != 0 && (shapeType & kShapeHasCurves) != 0) ReadCurves(reader);
+  if (hasCurves) ReadCurves(reader);
   if (isPatch) ReadBlockCount(hasIds, reader);
   if (hasIds) m_ids = reader.ReadBytes(m_pointCount * kShapeWordSize);
   if (isPatch) ReadTail(shapeType, reader);
@@ -71,6 +74,7 @@ void ShapeWrapper::ReadCurves(ByteReader& reader) {
     curve.startIndex = reader.Read<uint32_t>();
     curve.type = reader.Read<uint32_t>();
     curve.data = reader.ReadBytes(CurveDataSize(curve.type));
+    if (curve.startIndex >= m_pointCount - 1) reader.Fail();
   }
 }
 

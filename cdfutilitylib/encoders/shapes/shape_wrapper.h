@@ -38,7 +38,8 @@ class ShapeWrapper {
 
   // A null shape, as is a record without bytes or of a type that does not exist.
   ShapeWrapper() = default;
-  // Throws Error if the record is shorter than its counts or its parts are out of order.
+  // Throws Error if the record is shorter than its counts, its parts are out of order, or a curve
+  // has no point to end at.
   explicit ShapeWrapper(std::span<const uint8_t> record);
 
   GeometryType Type() const { return m_type; }

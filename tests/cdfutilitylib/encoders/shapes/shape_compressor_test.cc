@@ -182,7 +182,7 @@ TEST(ShapeChunk, CurvesComeBeforeZMAndIds) {
   ByteWriter out(&shape);
   for (const uint32_t word : {2, 0, 1}) out.Write<uint32_t>(word);
   for (const double parameter : {1.125, 7.0}) out.Write<double>(parameter);
-  for (const int32_t word : {0x86, 1, 3, -4, 9}) out.Write<int32_t>(word);
+  for (const int32_t word : {0x86, 0, 3, -4, 9}) out.Write<int32_t>(word);
 
   EXPECT_EQ(Chunk(kShapePolyline, {shape}, {.exact = true}),
             Expected("010", "1110", Field(2, 32),
@@ -190,7 +190,7 @@ TEST(ShapeChunk, CurvesComeBeforeZMAndIds) {
                       {kShapes, {1}}, {kParts, {1}}, {kPoints, {2}}, {kCurves, {2, 4 + 28 + 8}},
                       {kCurves, {0, 1}}, {kCurveCode, {1}}, {kCurveFix, {Fix(1, 1.125)}},
                       {kCurveCode, {7}}, {kCurveFix, {0}}, {kCurves, {0x86}},
-                      {kCurves, {1, 3}},
+                      {kCurves, {0, 3}},
                       {kZ, {-3, nullopt}}, {kZFix, {Fix(-3, -2.5), 0}},
                       {kM, {1234, -1234}}, {kMFix, {Fix(1.234, 1.2345), Fix(-1.234, -1.2345)}},
                       {kId, {-4, 9}},
@@ -228,15 +228,23 @@ TEST(ShapeChunk, RefusesWhatWouldNotComeBack) {
   EXPECT_THROW(Chunk({kShapePointM, {{0, 0}}, {}, {}, {-1e39}}), Error);
   EXPECT_THROW(Chunk({kShapePoint, {{1, 1}}}, {.resolution = 0}), Error);
   EXPECT_THROW(Chunk({kShapePolyline, {{0, 0}, {1, 0}}, {1}}), Error);
+  EXPECT_THROW(Chunk({.type = kShapeGeneralPolyline | kShapeHasCurves,
+                      .points = {{0, 0}},
+                      .partStarts = {0},
+                      .curveTypes = {kBezierSegment}}),
+               Error);
+  EXPECT_THROW(Chunk(kShapePoint, {Bytes{1, 0, 0, 0, 0}}), Error);
   EXPECT_THROW(Chunk(kShapePolygon, {TestShape{kShapePoint, {{0, 0}}}.Bytes()}), Error);
 }
 
 TEST(ShapeChunk, RefusesEveryCutRecord) {
   const uint32_t blocks = kShapeHasZs | kShapeHasMs | kShapeHasIDs;
   const uint32_t tail = kShapeHasNormals | kShapeHasTextures | kShapeHasMaterials;
-  TestShape shape = {0, {{1, 2}}, {0}, {3}, {4}, {5}, {1, 4, 5}, {0, 0, 1}, {0, 1}, {0, 3}};
-  for (const uint32_t type : {kShapeGeneralPoint | blocks, kShapeGeneralMultiPatch | blocks | tail,
-                              kShapeGeneralPolygon | blocks | kShapeHasCurves}) {
+  TestShape shape = {0,   {{1, 2}, {3, 4}},   {0},    {3, 4}, {4, 5}, {5, 6},
+                     {5}, {0, 0, 1, 0, 1, 0}, {0, 1}, {0, 3}};
+  for (const uint32_t type :
+       {kShapeGeneralMultipoint | blocks, kShapeGeneralMultiPatch | blocks | tail,
+        kShapeGeneralPolygon | blocks | kShapeHasCurves}) {
     shape.type = type;
     EXPECT_NO_THROW(Chunk(shape));
     Bytes record = shape.Bytes();
