@@ -8,6 +8,8 @@
 #include <cmath>
 
 #include "storage/shapes/blob_codec.h"
+#include "system/references/builtin_coordinate_systems.h"
+#include "system/references/projected_interfaces.h"
 #include "system/references/spatial_reference_environment.h"
 #include "tests/support/test_shape.h"
 
@@ -52,6 +54,26 @@ void FromCode(benchmark::State& state) {
   });
 }
 BENCHMARK(FromCode)->Iterations(1'000'000);
+
+// What a table with a projected system pays on opening: the reference, and the horizon that its
+// spatial index asks for. The arguments are the system's code and whether the horizon is wanted.
+void ProjectedFromText(benchmark::State& state) {
+  const BuiltinCoordinateSystemRecord* row = nullptr;
+  BuiltinSystemKind kind;
+  FindBuiltinSpatialReferenceByWkid(state.range(0), &row, &kind);
+  const std::u16string text = FromUtf8(std::string(row->wkt));
+  Measure(state, S_OK, [&] {
+    InterfacePtr<ISpatialReference> reference;
+    RETURN_IF_FAILED(CreateSpatialReference(text, &reference));
+    if (!state.range(1)) return S_OK;
+    WKSEnvelope box;
+    VARIANT_BOOL inclusive;
+    IUnknown* shape;
+    return InterfacePtr<IProjectedCoordinateSystem5>(reference)->GetHorizon(&box, &inclusive,
+                                                                            &shape);
+  });
+}
+BENCHMARK(ProjectedFromText)->ArgsProduct({{3857, 32633, 2056}, {0, 1}});
 
 const GeometryBlobCodec kPolygonCodec(GeometryType::kPolygon, {-400, -400, 1e9});
 

@@ -36,11 +36,6 @@ std::optional<int> PointsPerTurn(double step) {
   return count >= kFewestPoints ? count : std::nullopt;
 }
 
-int WrapAround(double lon0) {
-  if (std::fabs(lon0) < kHalfPi) return KX_WRAP_BOTH;
-  return lon0 < 0 ? KX_WRAP_WEST : KX_WRAP_EAST;
-}
-
 // The boundary of a cap of at most a hemisphere, clockwise at equal steps of azimuth.
 struct Boundary {
   LonLat At(int index, double firstAzimuth) const {

@@ -29,6 +29,36 @@ kx_horizon* ReversedRing(kx_horizon* list) {
   return list;
 }
 
+int WrapAround(double centre, double limit) {
+  if (std::fabs(centre) < limit) return KX_WRAP_BOTH;
+  return centre < 0 ? KX_WRAP_WEST : KX_WRAP_EAST;
+}
+
+kx_horizon* NewZoneHorizon(double meridian, LonLat corner) {
+  meridian = kx_angle_normalize(meridian);
+  return NewBoxHorizon({meridian - corner.lon, -corner.lat}, {meridian + corner.lon, corner.lat},
+                       WrapAround(meridian, std::nextafter(corner.lon, kTwoPi)));
+}
+
+kx_horizon* NewBoxRing(LonLat corner, LonLat opposite, double step) {
+  const LonLat size = {opposite.lon - corner.lon, opposite.lat - corner.lat};
+  const std::optional<int> across = StepCount(std::fabs(size.lon) / kRadiansPerDegree, step);
+  const std::optional<int> up = StepCount(std::fabs(size.lat) / kRadiansPerDegree, step);
+  if (!(across > 0 && up > 0)) return nullptr;
+
+  RingBuilder ring(2 * (*across + *up) + 1);
+  const auto addSide = [&ring](LonLat from, LonLat to, int steps) {
+    ring.Add(from);
+    ring.AddSteps(from, steps - 1, {(to.lon - from.lon) / steps, (to.lat - from.lat) / steps});
+  };
+  addSide(corner, {corner.lon, opposite.lat}, *up);
+  addSide({corner.lon, opposite.lat}, opposite, *across);
+  addSide(opposite, {opposite.lon, corner.lat}, *up);
+  addSide({opposite.lon, corner.lat}, corner, *across);
+  ring.Close();
+  return ring.Finish();
+}
+
 RingBuilder::RingBuilder(int capacity, int wrap) : m_list(kx_horizon_new(1)), m_capacity(capacity) {
   if (!m_list) return;
   m_list->kind = KX_HORIZON_POLYGON;

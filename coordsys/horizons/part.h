@@ -15,6 +15,22 @@ std::optional<int> StepCount(double span, double step);
 // A valid region between two corners; null without memory.
 kx_horizon* NewBoxHorizon(LonLat minimum, LonLat maximum, int wrap);
 
+// The wrap code of a part around the longitude `centre`: both ways while that is nearer to 0 than
+// `limit`.
+int WrapAround(double centre, double limit = kHalfPi);
+
+// The valid box from a meridian and the equator to `corner` on all four sides.
+kx_horizon* NewZoneHorizon(double meridian, LonLat corner);
+
+// The edge of a box as a ring with a point every `step` degrees, which sets out along a meridian.
+kx_horizon* NewBoxRing(LonLat corner, LonLat opposite, double step);
+
+// Makes a list of one part, which may be null, an excluded region and returns it.
+inline kx_horizon* AsExcluded(kx_horizon* list) {
+  if (list) list->inclusive = 0;
+  return list;
+}
+
 // Collects the points of a valid region in one block of a size known beforehand. A local value.
 class RingBuilder {
  public:

@@ -14,6 +14,23 @@ inline double CylinderRadius(const MapParameters& p) {
   return p.a * std::cos(parallel) / (IsSphere(p.e2) ? 1 : kx_radius_w(p.e2, parallel));
 }
 
+// The base of their maps: the meridians, evenly spaced around a cylinder.
+class Cylinder {
+ public:
+  bool valid() const { return std::isfinite(m_radius); }
+
+ protected:
+  Cylinder(const MapParameters& p, double radius) : m_meridian(p), m_radius(radius) {}
+
+  double radius() const { return m_radius; }
+  double X(double lon) const { return m_radius * m_meridian.DifferenceTo(lon); }
+  double Longitude(double x) const { return m_meridian.LongitudeAt(x / m_radius); }
+
+ private:
+  CentralMeridian m_meridian;
+  double m_radius;
+};
+
 using SecantParameters = MeridianParameters::And<Required(KX_PAR_STANDARD_PARALLEL_1)>;
 
 template <class Map>

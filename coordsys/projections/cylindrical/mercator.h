@@ -10,23 +10,16 @@
 
 namespace tabrinx {
 
-class Mercator {
+class Mercator : public Cylinder {
  public:
-  explicit Mercator(const MapParameters& p)
-      : m_meridian(p), m_scale(CylinderRadius(p)), m_isometric(p.e2) {}
+  explicit Mercator(const MapParameters& p) : Cylinder(p, CylinderRadius(p)), m_isometric(p.e2) {}
 
-  bool valid() const { return std::isfinite(m_scale); }
-
-  XY Forward(LonLat point) const {
-    return {m_scale * m_meridian.DifferenceTo(point.lon), m_scale * m_isometric.Of(point.lat)};
-  }
+  XY Forward(LonLat point) const { return {X(point.lon), radius() * m_isometric.Of(point.lat)}; }
   LonLat Inverse(XY point) const {
-    return {m_meridian.LongitudeAt(point.x / m_scale), m_isometric.ToLatitude(point.y / m_scale)};
+    return {Longitude(point.x), m_isometric.ToLatitude(point.y / radius())};
   }
 
  private:
-  CentralMeridian m_meridian;
-  double m_scale;
   IsometricLatitude m_isometric;
 };
 

@@ -55,6 +55,19 @@ using TransverseMercatorParameters =
     Parameters<Optional(KX_PAR_SCALE_FACTOR), Required(KX_PAR_CENTRAL_MERIDIAN),
                Optional(KX_PAR_LATITUDE_OF_ORIGIN)>;
 
+// How far from the central meridian the series of a transverse map are taken to be valid.
+inline constexpr double kZoneHalfWidth = kPi / 4;
+
+// The half of the equator behind a central meridian, along which a transverse map of the sphere is
+// cut open. `wrap` is the code of a region that reaches `overhang` beyond its ends.
+struct FarEquator {
+  FarEquator(double meridian, double overhang);
+
+  double west;
+  double east;
+  int wrap;
+};
+
 // On an ellipsoid 45 degrees to either side. On a sphere all but a degree around the two points
 // that lie at infinity and the half of the equator behind them, along which the map is cut open.
 kx_horizon* kx_gauss_kruger_horizon_gcs(const double* spheroid, double* values);

@@ -7,7 +7,6 @@
 namespace tabrinx {
 namespace {
 
-constexpr double kZoneHalfWidth = kPi / 4;
 constexpr double kStep = 0.25 * kRadiansPerDegree;
 
 // Two discs around the points at infinity, joined by a thin strip along the far half of the
@@ -16,10 +15,7 @@ kx_horizon* NewCutOfSphere(double a, double meridian) {
   constexpr int kDiscPoints = 1440;
   constexpr double kDiscRadius = kRadiansPerDegree;
   constexpr double kStripHalfWidth = 2e-7;
-  const double west = meridian >= 0 ? meridian - 3 * kHalfPi : meridian + kHalfPi;
-  const double east = west + kPi;
-  int wrap = meridian >= 0 ? KX_WRAP_WEST : KX_WRAP_EAST;
-  if (std::fabs(meridian) >= kHalfPi - kDiscRadius) wrap = KX_WRAP_BOTH;
+  const auto [west, east, wrap] = FarEquator(meridian, kDiscRadius);
 
   RingBuilder ring(2 * kDiscPoints + 3, wrap);
   // Clockwise, without the point in the direction of the strip.
@@ -72,18 +68,18 @@ kx_horizon* NewSteppedZone() {
 
 }  // namespace
 
+FarEquator::FarEquator(double meridian, double overhang) {
+  meridian = kx_angle_normalize(meridian);
+  west = meridian >= 0 ? meridian - 3 * kHalfPi : meridian + kHalfPi;
+  east = west + kPi;
+  wrap = meridian >= 0 ? KX_WRAP_WEST : KX_WRAP_EAST;
+  if (std::fabs(meridian) >= kHalfPi - overhang) wrap = KX_WRAP_BOTH;
+}
+
 kx_horizon* kx_gauss_kruger_horizon_gcs(const double* spheroid, double* values) {
-  const MapParameters p(spheroid, values);
-  const double meridian = kx_angle_normalize(p[KX_SLOT_CENTRAL_MERIDIAN]);
-  if (IsSphere(p.e2)) {
-    kx_horizon* cut = NewCutOfSphere(p.a, meridian);
-    if (cut) cut->inclusive = 0;
-    return cut;
-  }
-  int wrap = meridian > 0 ? KX_WRAP_EAST : KX_WRAP_WEST;
-  if (std::fabs(meridian) <= kZoneHalfWidth) wrap = KX_WRAP_BOTH;
-  return NewBoxHorizon({meridian - kZoneHalfWidth, -kHalfPi}, {meridian + kZoneHalfWidth, kHalfPi},
-                       wrap);
+  const double meridian = values[KX_SLOT_CENTRAL_MERIDIAN];
+  if (IsSphere(spheroid[1])) return AsExcluded(NewCutOfSphere(spheroid[0], meridian));
+  return NewZoneHorizon(meridian, {kZoneHalfWidth, kHalfPi});
 }
 
 kx_horizon* kx_gauss_kruger_horizon_pcs(const double* spheroid, double* values) {

@@ -1,6 +1,7 @@
 #include <GeographicLib/LambertConformalConic.hpp>
 
 #include "coordsys/geodesy.h"
+#include "coordsys/geodesy/math.h"
 #include "coordsys/runtime/errors.h"
 #include "tests/coordsys/geodesy/fixtures.h"
 #include "tests/coordsys/projections/projection_suite.h"
@@ -17,12 +18,82 @@ ParameterValues OfType(double type, ParameterValues parameters) {
   return parameters;
 }
 
+const ParameterValues kGreenwich = {{"Central_Meridian", 0}};
+
 const ProjectionCase kCases[] = {
+    {.projection = "Plate_Carree", .parameters = kGreenwich},
+    {.projection = "Equidistant_Cylindrical", .parameters = Secant(60)},
+    {.projection = "Equidistant_Cylindrical_Auxiliary_Sphere", .parameters = OfType(3, Secant(40))},
+    {.projection = "Equidistant_Cylindrical_Ellipsoidal", .parameters = Secant(-33)},
+    {.projection = "Miller_Cylindrical", .parameters = kGreenwich},
+    {.projection = "Miller_Cylindrical_Auxiliary_Sphere", .parameters = OfType(1, kGreenwich)},
+    {.projection = "Gall_Stereographic", .parameters = kGreenwich},
+    // Near the poles their y hardly changes with the latitude.
+    {.projection = "Cylindrical_Equal_Area", .parameters = Secant(45), .poleTolerance = 1e-4},
+    {.projection = "Behrmann", .parameters = kGreenwich, .poleTolerance = 1e-4},
     {.projection = "Mercator", .parameters = Secant(41)},
     {.projection = "Mercator_Auxiliary_Sphere", .parameters = OfType(0, Secant(0))},
     {.projection = "Mercator_Auxiliary_Sphere", .parameters = OfType(3, Secant(-25))},
 };
 INSTANTIATE_TEST_SUITE_P(Cylindrical, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+
+TEST(Cylinders, PlaceKnownPoints) {
+  const double cos30 = std::sqrt(3) / 2;
+  const double gall = 1 + 1 / std::sqrt(2);
+  const struct {
+    const char* projection;
+    ParameterValues parameters;
+    Figure figure;
+    Pair place;
+    Pair point;
+    double tolerance = 1e-7;
+  } rows[] = {
+      {"Plate_Carree", kGreenwich, kWgs84, {190, 90}, {-kAxis * Radians(170), kAxis * kHalfPi}},
+      {"Equidistant_Cylindrical",
+       Secant(60),
+       kWgs84,
+       {180, 45},
+       {kAxis * kHalfPi, kAxis * kPi / 4}},
+      {"Gall_Stereographic",
+       kGreenwich,
+       kWgs84,
+       {180, -90},
+       {kAxis * kPi / std::sqrt(2), -kAxis * gall}},
+      {"Behrmann", kGreenwich, kSphere, {180, 90}, {kAxis * kPi * cos30, kAxis / cos30}},
+      // The worked examples of EPSG Guidance Note 7-2 and of Snyder's Working Manual.
+      {"Equidistant_Cylindrical_Ellipsoidal",
+       Secant(0),
+       kWgs84,
+       {10, 55},
+       {1113194.91, 6097230.31},
+       0.01},
+      {"Miller_Cylindrical", kGreenwich, kUnitSphere, {-75, 50}, {-1.3089969, 0.9536371}},
+      {"Cylindrical_Equal_Area", Secant(30, -75), kUnitSphere, {80, 35}, {2.3428242, 0.6623090}},
+      {"Cylindrical_Equal_Area",
+       Secant(5, -75),
+       kClarke1866,
+       {-78, 10},
+       {-332699.8, 1104391.2},
+       0.1},
+  };
+  for (const auto& row : rows) {
+    EXPECT_TRUE(IsNear(TestMap(row.projection, row.parameters, row.figure).Forward(row.place),
+                       row.point, row.tolerance))
+        << row.projection;
+  }
+  EXPECT_EQ(TestMap("Plate_Carree", kGreenwich).Properties().flags,
+            0x11699 | KX_PROPERTY_HAS_EXTENT);
+}
+
+TEST(Cylinders, EqualAreaMapsEndAtThePole) {
+  const TestMap behrmann("Behrmann", kGreenwich);
+  const Pair corner = behrmann.Forward({180, 90});
+  EXPECT_NEAR(4 * corner.x * corner.y / (4 * kPi), Square(kx_radius_authalic(kAxis, kWgs84E2)), 1);
+  EXPECT_TRUE(
+      IsNear(corner, TestMap("Cylindrical_Equal_Area", Secant(30)).Forward({180, 90}), 1e-7));
+  for (const double beyond : {1e-8, 1e4, 4e6})
+    EXPECT_EQ(behrmann.Inverse({0, corner.y + beyond}).y, 90);
+}
 
 TEST(Mercator, AgreesWithGeographicLib) {
   for (const double inverseFlattening : {298.257223563, 150.0}) {
@@ -102,7 +173,9 @@ TEST(AuxiliarySphere, TypeChoosesRadiusAndLatitudes) {
 }
 
 TEST(Cylinders, RefuseAStandardParallelAtAPole) {
-  for (const char* projection : {"Mercator", "Mercator_Auxiliary_Sphere"}) {
+  for (const char* projection : {"Mercator", "Mercator_Auxiliary_Sphere", "Equidistant_Cylindrical",
+                                 "Equidistant_Cylindrical_Auxiliary_Sphere",
+                                 "Equidistant_Cylindrical_Ellipsoidal", "Cylindrical_Equal_Area"}) {
     const TestMap map(projection, OfType(0, Secant(-90)));
     double point[] = {10, 20};
     EXPECT_EQ(kx_projcs_geog_to_proj(map.get(), 1, point), 0) << projection;
@@ -126,6 +199,8 @@ TEST(Cylinders, ReportTheFirstOfTheWorstMissingParameters) {
        KX_SEVERITY_ERROR,
        "Standard_Parallel_1"},
       {"Mercator_Auxiliary_Sphere", Secant(0), KX_SEVERITY_WARNING, "False_Easting"},
+      {"Miller_Cylindrical_Auxiliary_Sphere", kGreenwich, KX_SEVERITY_ERROR,
+       "Auxiliary_Sphere_Type"},
   };
   for (const auto& row : rows) {
     kx_err err;

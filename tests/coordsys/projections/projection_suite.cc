@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "coordsys/runtime/errors.h"
+#include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
 #include "tests/coordsys/geodesy/fixtures.h"
 
@@ -113,10 +114,9 @@ void ExpectToEnd(const TestMap& map) {
                     KX_PROJ_TO_GEOG);
   map.Region();
   map.Outline();
-  const kx_properties properties = map.Properties();
-  if (properties.flags & KX_PROPERTY_HAS_EXTENT) {
-    EXPECT_TRUE(
-        std::isfinite(properties.xmax - properties.xmin + properties.ymax - properties.ymin));
+  const HeapBlock<kx_properties> record(kx_projcs_properties_extent(map.get()));
+  if (record && (record->flags & KX_PROPERTY_HAS_EXTENT)) {
+    EXPECT_TRUE(std::isfinite(record->xmax - record->xmin + record->ymax - record->ymin));
   }
 }
 
@@ -320,6 +320,9 @@ TEST_P(ProjectionSuite, ListedParametersPassTheCheck) {
 }
 
 }  // namespace
+
+// The linker may hand this file to programs that have no rows for it.
+GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(ProjectionSuite);
 
 void PrintTo(const ProjectionCase& row, std::ostream* out) {
   *out << row.projection;

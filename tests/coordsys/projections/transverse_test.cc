@@ -1,4 +1,5 @@
 #include <GeographicLib/TransverseMercator.hpp>
+#include <GeographicLib/TransverseMercatorExact.hpp>
 
 #include "coordsys/geodesy.h"
 #include "tests/coordsys/geodesy/fixtures.h"
@@ -19,6 +20,14 @@ const ProjectionCase kCases[] = {
      .outlineSlack = -1,
      .extentSlack = -1},
     {.projection = "Gauss_Kruger", .parameters = Zone(-9, 1, -90), .area = {-38, -90, 20, 90}},
+    {.projection = "Transverse_Mercator_Complex",
+     .parameters = Zone(20, 0.9996, 90),
+     .area = {-60, -89, 100, 89},
+     .tolerance = 1e-5},
+    {.projection = "Cassini",
+     .parameters = Zone(10, 2, 52),
+     .area = {9, -90, 11, 90},
+     .tolerance = 1e-3},
 };
 INSTANTIATE_TEST_SUITE_P(Transverse, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
 
@@ -94,6 +103,44 @@ TEST(GaussKruger, DescribesItsMap) {
       EXPECT_EQ(locate(side * 150, 1e-4), KX_INSIDE);
     }
   }
+}
+
+TEST(TransverseMercatorComplex, AgreesWithGeographicLibFarFromTheMeridian) {
+  const TestMap map("Transverse_Mercator_Complex", Zone(0, 0.9996));
+  const GeographicLib::TransverseMercatorExact yardstick(kAxis, kWgs84Flattening, 0.9996);
+  for (const double lon : {0.0, 0.5, -20.0, 45.0, -70.0, 80.0}) {
+    for (const double lat : {0.0, 0.1, -3.0, 30.0, -75.0, 89.0, 89.995}) {
+      Pair point;
+      yardstick.Forward(0, lat, lon, point.x, point.y);
+      EXPECT_TRUE(IsNear(map.Forward({lon, lat}), point, 1e-4));
+      const Pair back = map.Inverse(point);
+      EXPECT_LT(PointGap(Radians(back.x), Radians(back.y), Radians(lon), Radians(lat)), 1e-4)
+          << back;
+    }
+  }
+  EXPECT_TRUE(IsNowhere(map.Forward({120, 40})));
+  EXPECT_TRUE(IsNowhere(map.Inverse({1e5, 1.1e7})));
+  EXPECT_EQ(map.Outline()->npoints, 6761);
+  EXPECT_EQ(map.Properties().flags, 0x1000 | KX_PROPERTY_HAS_EXTENT);
+  EXPECT_TRUE(IsNear(TestMap("Transverse_Mercator_Complex", Zone(5, 1, 90)).Forward({5, 90}),
+                     {0, 0}, 1e-8));
+}
+
+TEST(Cassini, PlacesKnownPoints) {
+  // The worked examples of Snyder's Working Manual.
+  EXPECT_TRUE(IsNear(TestMap("Cassini", Zone(-75, 1, -20), kUnitSphere).Forward({-90, 25}),
+                     {-0.2367759, 0.7988243}, 1e-7));
+  const TestMap ellipsoid("Cassini", Zone(-75, 1, 40), kClarke1866);
+  EXPECT_TRUE(IsNear(ellipsoid.Forward({-73, 43}), {163071.1, 335127.6}, 0.1));
+  EXPECT_EQ(ellipsoid.Outline()->npoints, 3601);
+  EXPECT_EQ(ellipsoid.Properties().flags, 0x1255 | KX_PROPERTY_HAS_EXTENT);
+
+  const TestMap sphere("Cassini", Zone(10, 2, 30), kUnitSphere);
+  EXPECT_TRUE(IsNear(sphere.Forward({100, 0}), {kPi, -kPi / 3}, 1e-14));
+  EXPECT_TRUE(IsNear(sphere.Inverse({-kPi - 4e-15, 1}), {-80, 0}, 1e-13));
+  EXPECT_TRUE(IsNear(sphere.Inverse(sphere.Forward({-150, -40})), {-150, -40}, 1e-12));
+  EXPECT_EQ(kx_horizon_locate(sphere.get(), nullptr, KX_MODE_GEOGRAPHIC, 150, 0), KX_OUTSIDE);
+  EXPECT_EQ(kx_horizon_locate(sphere.get(), nullptr, KX_MODE_GEOGRAPHIC, 90, 0), KX_INSIDE);
 }
 
 }  // namespace
