@@ -205,15 +205,20 @@ uint32_t MakeShapeType(GeometryType type, bool hasZ, bool hasM, bool hasCurves, 
          (hasCurves ? kShapeHasCurves : 0) | (hasIDs ? kShapeHasIDs : 0);
 }
 
-bool AppendShapeRecord(const ShapeContent& shape, Shapes* shapes) {
+void ShapeColumnBuilder::Begin() {
+  m_shapes.entries.clear();
+  m_shapes.pool.clear();
+}
+
+void ShapeColumnBuilder::Append(const ShapeContent& shape) {
   const bool isEmpty = shape.type == GeometryType::kNull || shape.points.empty() ||
                        (shape.type == GeometryType::kPoint && shape.points[0].IsEmpty());
   if (isEmpty) {
-    shapes->entries.emplace_back();
-    return false;
+    m_shapes.entries.emplace_back();
+    return;
   }
 
-  ByteWriter out(&shapes->pool);
+  ByteWriter out(&m_shapes.pool);
   const size_t start = out.Size();
   if (shape.type == GeometryType::kPoint) {
     WritePoint(out, shape);
@@ -223,9 +228,17 @@ bool AppendShapeRecord(const ShapeContent& shape, Shapes* shapes) {
     WriteMultipointOrLines(out, shape);
   }
   SizeBudget().Take(out.Size(), 1);
-  shapes->entries.push_back(
+  m_shapes.entries.push_back(
       {static_cast<uint32_t>(start), static_cast<uint32_t>(out.Size() - start)});
-  return true;
+}
+
+void ShapeColumnBuilder::Finish(Column* column) const {
+  const auto isNull = [](const Shapes::Entry& entry) { return entry.length == 0; };
+  if (std::ranges::any_of(m_shapes.entries, isNull)) {
+    column->nulls.resize(m_shapes.entries.size());
+    std::ranges::transform(m_shapes.entries, column->nulls.begin(), isNull);
+  }
+  column->values = m_shapes;
 }
 
 }  // namespace tabrinx::cdf

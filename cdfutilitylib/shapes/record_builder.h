@@ -32,9 +32,19 @@ struct ShapeContent {
   std::span<const uint8_t> tail;
 };
 
-// Appends the record, with its box and ranges. For a shape that is null or empty it appends no
-// bytes and returns false. Throws Error when the content is no shape of its type, or the column
-// would grow beyond kMaxDecodedChunkSize.
-bool AppendShapeRecord(const ShapeContent& shape, Shapes* shapes);
+// Builds one column after another. Belongs to a decoder, and keeps its room between columns, so
+// that each gets one allocation of its exact size.
+class ShapeColumnBuilder {
+ public:
+  void Begin();
+  // Adds the next record, with its box and ranges; a shape that is empty becomes a null. Throws
+  // Error when the content is no shape of its type, or the column passes kMaxDecodedChunkSize.
+  void Append(const ShapeContent& shape);
+  // Gives the column its values and nulls.
+  void Finish(Column* column) const;
+
+ private:
+  Shapes m_shapes;
+};
 
 }  // namespace tabrinx::cdf

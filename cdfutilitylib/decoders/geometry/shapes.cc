@@ -51,13 +51,11 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
     m_coordinates.ReadPrologue();
     CheckRecordCount(m_recordCounts.NextCount(), *column);
 
-    Shapes& shapes = StartValues<Shapes>(column);
-    shapes.entries.reserve(column->recordCount);
+    m_builder.Begin();
     for (int32_t record = 0; record < column->recordCount; ++record) {
-      const bool hasRecord = AppendShapeRecord(ReadShape(), &shapes);
-      if (!hasRecord) SetNull(column, record);
+      m_builder.Append(ReadShape());
     }
-    shapes.pool.shrink_to_fit();
+    m_builder.Finish(column);
   }
 
   // Valid until the next call.
@@ -126,6 +124,7 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
   ValueStream<Int> m_pointCounts;
   ValueStream<Int> m_curveWords;
   SizeBudget m_budget;
+  ShapeColumnBuilder m_builder;
 
   // Of the present record.
   std::vector<WKSPoint> m_points;

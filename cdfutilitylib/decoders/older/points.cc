@@ -20,18 +20,16 @@ void PointDecompressor9x0<Int>::Read(CdfRdBitStream& bits, Column* column) {
   const auto countOf = [&](ShapeMark mark) { return m_block.Has(mark) ? m_points.size() : 0; };
   m_block.ReadValues(countOf(kMarkZ), countOf(kMarkM), countOf(kMarkIDs));
 
-  Shapes& shapes = StartValues<Shapes>(column);
-  shapes.entries.reserve(marks.size());
+  m_builder.Begin();
   std::span<const WKSPoint> points = m_points;
-  for (size_t record = 0; record < marks.size(); ++record) {
+  for (const uint8_t recordMarks : marks) {
     ShapeContent shape;
     shape.type = GeometryType::kPoint;
-    shape.points = TakeFirst(points, marks[record] & kMarkNull ? 0 : 1);
+    shape.points = TakeFirst(points, recordMarks & kMarkNull ? 0 : 1);
     m_block.TakeValues(m_block.BlockMarks(), &shape);
-    const bool hasRecord = AppendShapeRecord(shape, &shapes);
-    if (!hasRecord) SetNull(column, record);
+    m_builder.Append(shape);
   }
-  shapes.pool.shrink_to_fit();
+  m_builder.Finish(column);
 }
 
 template class PointDecompressor9x0<int32_t>;

@@ -32,6 +32,7 @@ class PointDecompressor9x0 final : public BitStreamDecompressor {
   ShapeBlock9x0 m_block;
   PointStream9x0<Int> m_xy;
   std::vector<WKSPoint> m_points;
+  ShapeColumnBuilder m_builder;
 };
 
 extern template class PointDecompressor9x0<int32_t>;

@@ -163,10 +163,8 @@ void ShapeDecompressor9x0<Int>::BuildRecords(const Lists& lists, Column* column)
   std::span<const Curve> curves = lists.curves;
   std::span<const uint8_t> tails = lists.tails;
 
-  Shapes& shapes = StartValues<Shapes>(column);
-  shapes.entries.reserve(lists.records.size());
-  for (size_t i = 0; i < lists.records.size(); ++i) {
-    const Record& record = lists.records[i];
+  m_builder.Begin();
+  for (const Record& record : lists.records) {
     ShapeContent shape;
     shape.type = record.type;
     shape.points = TakeFirst(points, record.points);
@@ -175,10 +173,9 @@ void ShapeDecompressor9x0<Int>::BuildRecords(const Lists& lists, Column* column)
     shape.curves = TakeFirst(curves, record.curves);
     shape.tail = TakeFirst(tails, record.tailBytes);
     m_block.TakeValues(record.marks, &shape);
-    const bool hasRecord = AppendShapeRecord(shape, &shapes);
-    if (!hasRecord) SetNull(column, i);
+    m_builder.Append(shape);
   }
-  shapes.pool.shrink_to_fit();
+  m_builder.Finish(column);
 }
 
 template class ShapeDecompressor9x0<int32_t>;

@@ -85,6 +85,7 @@ class ShapeDecompressor9x0 final : public BitStreamDecompressor {
   ValueStream<int32_t> m_partCounts;
   ValueStream<int32_t> m_partSizes;
   ValueStream<int32_t> m_partTypes;
+  ShapeColumnBuilder m_builder;
 };
 
 extern template class ShapeDecompressor9x0<int32_t>;
