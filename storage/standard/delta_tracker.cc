@@ -84,6 +84,7 @@ HRESULT DeltaTracker::OpenDeltaTable() {
 
 HRESULT DeltaTracker::ForEachCompanionRow(const std::function<HRESULT(int32_t)>& visit) const {
   if (!m_companion) return S_OK;
+  RETURN_IF_FAILED(m_companion->m_files.Recover());
   for (int32_t objectId = 0;;) {
     if (!m_companion->m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
     if (objectId == 0) return S_OK;
@@ -111,8 +112,10 @@ HRESULT DeltaTracker::SetState(int32_t objectId, const RowState& state) {
 
 // --- Reading -------------------------------------------------------------------------------------
 
+// A companion that cannot be read must not pass for empty: its rows would be dropped unmerged.
 bool DeltaTracker::HasRows() const {
-  return !m_rows.deleted.empty() || (m_companion && m_companion->GetRowCount() > 0);
+  int32_t first = 0;
+  return !m_rows.deleted.empty() || !m_rows.MergeNextObjectID(0, &first) || first != 0;
 }
 
 HRESULT DeltaTracker::FindRow(int32_t objectId) const {
