@@ -9,6 +9,8 @@ namespace tabrinx {
 
 inline constexpr char16_t kMarkerFileName[] = u"kvt";
 inline constexpr char16_t kTimestampsFileName[] = u"timestamps";
+// Of the note of a change of a dataset; see catalog/datasets/change_note.h.
+inline constexpr char16_t kNotePattern[] = u"{*}.*.pending";
 
 // Locks on this name stand for the workspace as a whole.
 inline constexpr char16_t kWorkspaceLockName[] = u"_kvt";

@@ -2,30 +2,14 @@
 
 #include <new>
 
+#include "system/objects/list_enumerator.h"
+
 namespace tabrinx {
 namespace {
 
-// Hands out a list of objects, which it holds, one by one.
-template <class IEnum, class Item>
-class SimpleEnumerator final : public Implements<IEnum> {
+class IndexEnumerator final : public ListEnumerator<IEnumIndex, IIndex> {
  public:
-  explicit SimpleEnumerator(std::vector<InterfacePtr<Item>> items) : m_items(std::move(items)) {}
-
   const char16_t* GetClassName() const override { return u"ENUM_TYPE"; }
-
-  HRESULT Next(Item** item) override {
-    RETURN_IF_FAILED(StoreResult(item, nullptr));
-    return m_position < m_items.size() ? m_items[m_position++].CopyTo(item) : S_FALSE;
-  }
-
-  HRESULT Reset() override {
-    m_position = 0;
-    return S_OK;
-  }
-
- private:
-  std::vector<InterfacePtr<Item>> m_items;
-  size_t m_position = 0;
 };
 
 }  // namespace
@@ -48,14 +32,14 @@ HRESULT IndexSet::FindIndex(const char16_t* name, int32_t* position) {
 HRESULT IndexSet::FindIndexesByFieldName(const char16_t* name, IEnumIndex** indexes) {
   RETURN_IF_FAILED(StoreResult(indexes, nullptr));
   if (name == nullptr) return E_POINTER;
-  std::vector<InterfacePtr<IIndex>> found;
+  const auto found = MakeObject<IndexEnumerator>();
   for (int32_t position = Count() - 1; position >= 0; --position) {
     Index* index = At(position);
     if (index == nullptr) continue;
     if (index->Fields() == nullptr) return E_FAIL;
-    if (index->Fields()->Find(name) != kNoPosition) found.emplace_back(index);
+    if (index->Fields()->Find(name) != kNoPosition) found->Append(index);
   }
-  return MakeObject<SimpleEnumerator<IEnumIndex, IIndex>>(std::move(found)).CopyTo(indexes);
+  return found.CopyTo(indexes);
 }
 
 HRESULT IndexSet::put_IndexCount(int32_t count) try {

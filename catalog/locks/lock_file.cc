@@ -63,6 +63,9 @@ std::u16string_view TakeLastToken(std::u16string_view* name) {
   return token;
 }
 
+// Deletes a label whose holder is dead. Where that is not allowed, every label counts as live.
+bool IsLiveLabel(std::u16string_view path) { return !File::Delete(path) && File::Exists(path); }
+
 }  // namespace
 
 LockOwner LockOwner::OfCallingThread() { return {ComputerName(), gettid(), getpid()}; }
@@ -119,7 +122,7 @@ std::vector<LockOwner> ListSchemaLockOwners(const Path& folder, std::u16string_v
   std::vector<LockOwner> owners;
   for (DirectoryCursor cursor(folder, LockName(table).append(u".*").append(kEnding));
        cursor.Next();) {
-    if (File::Delete(cursor.GetFullPath()) || File::MapLastError() == kFileNotFound) continue;
+    if (!IsLiveLabel(cursor.GetFullPath())) continue;
     std::u16string_view name = cursor.GetFileName();
     name.remove_suffix(kEnding.size());
     LockOwner& owner = owners.emplace_back();
@@ -128,6 +131,10 @@ std::vector<LockOwner> ListSchemaLockOwners(const Path& folder, std::u16string_v
     owner.computer = TakeLastToken(&name);
   }
   return owners;
+}
+
+bool HasExclusiveSchemaLabel(const Path& folder, std::u16string_view table) {
+  return IsLiveLabel(folder / LockFileName(table, LockKind::kExclusiveSchema, {}));
 }
 
 void DeleteDeadLockFiles(const Path& folder) {

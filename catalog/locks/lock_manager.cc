@@ -77,6 +77,7 @@ LockManager::LockManager(const Path& folder)
 
 void LockManager::Close() {
   m_sets.clear();
+  m_marks.Clear();
   m_markerFile.Close();
   m_marker = -1;
   m_readsWorkspace = false;
@@ -128,6 +129,11 @@ HRESULT LockManager::OpenMarker() {
   m_marker = m_markerFile.GetDescriptor();
   if (m_readOnly && TestByteLock(m_marker, kAnyWriterByte, 1) == ENOLCK) m_marker = -1;
   return S_OK;
+}
+
+HRESULT LockManager::RequireWritable() {
+  RETURN_IF_FAILED(OpenMarker());
+  return m_readOnly ? ReportLockError(m_folder, kWorkspaceLockName, kWrite, E_ACCESSDENIED) : S_OK;
 }
 
 HRESULT LockManager::SetLock(std::u16string_view table, LockKind kind) {

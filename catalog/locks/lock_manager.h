@@ -8,12 +8,15 @@
 #include "catalog/locks/lock_file.h"
 #include "catalog/locks/name_hash.h"
 #include "catalog/locks/table_lock_set.h"
+#include "catalog/locks/table_mark.h"
 #include "platform/hresult.h"
 #include "storage/table_catalog.h"
 #include "system/files/file.h"
 #include "system/files/paths.h"
 
 namespace tabrinx {
+
+struct IEnumSchemaLockInfo;
 
 // How often a refused write lock is asked for again.
 struct LockRetryPolicy {
@@ -64,6 +67,11 @@ class LockManager {
   }
   // Whether any lock but the shared schema lock is held on the table.
   bool KeepsWritersOut(std::u16string_view table) const;
+  // kErrWorkspaceReadOnly, with a record, where no write lock would ever be granted.
+  HRESULT RequireWritable();
+  // Who holds schema locks on the table, this manager included: the exclusive one alone if there
+  // is one. Empty for a table that this manager was never asked about (schema_lock_info.cc).
+  HRESULT GetSchemaLockInfo(std::u16string_view table, IEnumSchemaLockInfo** locks);
 
   // Moves the schema locks of a table to its new name.
   HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);
@@ -82,6 +90,8 @@ class LockManager {
   void ClearRetryPolicy() { m_retryPolicy = {}; }
 
  private:
+  friend class TableMark;
+
   bool IsIgnored(LockKind kind) const;
   TableLockSet* FindSet(std::u16string_view table);
   TableLockSet& GetSet(std::u16string_view table);
@@ -104,6 +114,7 @@ class LockManager {
   LockRetryPolicy m_retryPolicy;
 
   TableNameMap<TableLockSet> m_sets;
+  TableMarkSet m_marks;
   bool m_readsWorkspace = false;
   int32_t m_writeLocks = 0;
   int32_t m_exclusiveSchemaLocks = 0;

@@ -159,6 +159,9 @@ void MarkerClaim::DeleteWorkspaceFiles() {
     const std::u16string& name = cursor.GetFileName();
     if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
   }
+  for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
+    File::Delete(notes.GetFullPath());
+  }
   DeleteDeadLockFiles(m_folder);
 }
 

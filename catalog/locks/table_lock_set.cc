@@ -24,8 +24,6 @@ namespace {
 
 using enum ByteLock;
 
-constexpr int64_t kFirstTableByte = kAnyWriterByte + 1;
-
 // In the order of LockKind.
 constexpr ByteLock kBytesOfKind[][3] = {{kShared, kNone, kShared},
                                         {kExclusive, kExclusive, kShared},

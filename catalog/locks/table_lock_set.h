@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "catalog/locks/lock_file.h"
+#include "catalog/locks/name_hash.h"
 #include "platform/file_sharing.h"
 #include "platform/hresult.h"
 
@@ -21,6 +22,10 @@ inline bool IsSchemaLockType(LockKind kind) {
 // The two bytes of the marker file that are not any table's; table_lock_set.cc has the layout.
 inline constexpr int64_t kWorkspaceReaderByte = 4096;
 inline constexpr int64_t kAnyWriterByte = kWorkspaceReaderByte + 1;
+// The bytes of the names follow, and then those of table_mark.cc.
+inline constexpr int64_t kFirstTableByte = kAnyWriterByte + 1;
+inline constexpr int64_t kBytesPerTable = 3;
+inline constexpr int64_t kFirstMarkByte = kFirstTableByte + (kBytesPerTable << kTableNameHashBits);
 
 // The result code of SetByteLock or TestByteLock: a conflict is kErrLockConflict.
 HRESULT ResultFromByteLock(int error);
@@ -48,7 +53,7 @@ class TableLockSet {
 
  private:
   static constexpr size_t kKindCount = 5;
-  static constexpr size_t kByteCount = 3;
+  static constexpr size_t kByteCount = kBytesPerTable;
   using ByteLocks = std::array<ByteLock, kByteCount>;
 
   static size_t IndexOf(LockKind kind) { return static_cast<size_t>(kind) - 1; }

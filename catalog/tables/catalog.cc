@@ -82,7 +82,15 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   // The record tells the user which files to restore.
   if (const HRESULT result = readListOfTables(); FAILED(result))
     return ReportError(result, kSystemCatalogTable);
+  MarkedTable table;
+  RETURN_IF_FAILED(MakeMarkedTable(kSystemCatalogTable, {.id = kSystemCatalogId}, &table));
+  RETURN_IF_FAILED(table.datafile->Open(OpenMode::kReadOnly));
+  if (table.datafile->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
+  m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
+  RETURN_IF_FAILED(ChooseCounterMap());
   lock.Release();
+  // No opening fails for this: the next change of the tables tries again.
+  const ErrorSilencer silencer;
   if (isWritable) SweepDeletedTables();
   return S_OK;
 }

@@ -28,6 +28,20 @@ struct TableEntry {
   bool isDelta = false;
 };
 
+struct ListedTable {
+  std::u16string name;
+  TableEntry entry;
+};
+
+// The sole use of a table and its delta companion; see Catalog::ClaimTable.
+struct TableClaim {
+  TableMark table;
+  TableMark companion;
+};
+
+// kErrTableNameInvalid for a name that no table may have.
+HRESULT ValidateTableName(std::u16string_view name);
+
 // One open Cartovault folder: knows its tables by name, shares one Datafile for each among all
 // users, and takes the locks that keep other processes out.
 //
@@ -82,6 +96,8 @@ class Catalog : public TableCatalog {
 
   // S_FALSE when there is no such table.
   HRESULT LookUpTable(std::u16string_view name, TableEntry* entry);
+  // All rows of the list, in the order of the ids.
+  HRESULT ListTables(std::vector<ListedTable>* tables);
   std::u16string MakeTableFileName(int32_t tableId, bool isDelta) const;
   Path TableFilePath(int32_t tableId, bool isDelta) const;
 
@@ -119,9 +135,15 @@ class Catalog : public TableCatalog {
     return CreateTable(name, fields, keyword, table);
   }
   // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
-  // open or locked.
+  // open or locked, and kErrNoPermission for the tables that a new workspace has.
   HRESULT DeleteTable(std::u16string_view name);
+  // Also refuses while this catalogue holds a read, write or edit lock on the table.
   HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);
+  // Makes sure that no other process has the table open, or opens it while `claim` lives.
+  // kErrSchemaLockConflict, kErrTableNotFound.
+  HRESULT ClaimTable(std::u16string_view name, TableClaim* claim);
+  // Finishes the deletions that were cut short. Every change of the set of tables does that too.
+  HRESULT SweepDeletedTables();
 
   // --- System tables (catalog/tables/system_table_setup.cc)
   // -------------------------------------------------------
@@ -142,30 +164,42 @@ class Catalog : public TableCatalog {
     // entry does.
     std::vector<std::unique_ptr<Datafile>> retired;
     uint32_t refCount = 0;
+    // Shared, for as long as there is a `datafile`.
+    TableMark mark;
+  };
+
+  // A table on its way into the cache.
+  struct MarkedTable {
+    TableMark mark;
+    std::unique_ptr<Datafile> datafile;
   };
 
   HRESULT CreateWorkspaceFiles(Release release);
   HRESULT OpenWorkspaceFiles();
   HRESULT ChooseCounterMap();
 
+  HRESULT CompactTable(std::u16string_view name);
+  void DeleteIdleCompanions();
+
+  std::vector<int32_t> ListIdsOfFiles(bool isDelta, std::u16string_view extension) const;
   HRESULT FindTable(std::u16string_view name, TableEntry* entry);
   HRESULT FindCatalogRow(std::u16string_view name, TableEntry* entry);
 
   Datafile* FindCachedTable(std::u16string_view name) const;
-  Datafile* CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table);
+  Datafile* CacheTable(std::u16string_view name, MarkedTable table);
   void RetireTable(std::u16string_view name);
+  void RetireDeletedTable(std::u16string_view name);
+  HRESULT MakeMarkedTable(std::u16string_view name, const TableEntry& entry, MarkedTable* table);
   static HRESULT FinishTable(Datafile& table);
-  HRESULT OpenUncachedTable(std::u16string_view name, OpenMode mode,
-                            std::unique_ptr<Datafile>* table);
+  HRESULT OpenUncachedTable(std::u16string_view name, OpenMode mode, MarkedTable* table);
   HRESULT MaterializeVirtualTable(std::u16string_view name);
   void RenameCachedTable(std::u16string_view oldName, std::u16string_view newName);
 
   HRESULT CreateTableFiles(std::u16string_view name, const TableEntry& entry, IFields* fields,
-                           std::u16string_view keyword, std::unique_ptr<Datafile>* table);
-  HRESULT CreateDeltaTable(std::u16string_view name, IFields* fields,
-                           std::unique_ptr<Datafile>* table);
+                           std::u16string_view keyword, MarkedTable* table);
+  HRESULT CreateDeltaTable(std::u16string_view name, IFields* fields, MarkedTable* table);
   HRESULT CreateListedTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
-                            std::unique_ptr<Datafile>* table);
+                            MarkedTable* table);
   bool MayHoldRows(int32_t tableId);
   HRESULT DeleteCompanion(std::u16string_view name, const TableEntry& entry);
   Path DeletedRowFilePath(int32_t tableId) const;
@@ -173,8 +207,7 @@ class Catalog : public TableCatalog {
   HRESULT FinishDeletion(SystemCatalogWriter& writer, int32_t tableId);
   std::vector<int32_t> ListDeletedTables() const;
   HRESULT BeginTableChange(SystemCatalogWriter& writer);
-  void SweepDeletedTables();
-  HRESULT CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry);
+  HRESULT ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim);
 
   HRESULT CreateSystemTables(Release release);
   HRESULT CreateSystemCatalog(IFields* fields, Datafile** table);

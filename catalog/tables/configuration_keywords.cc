@@ -108,10 +108,10 @@ constexpr int32_t kLastVersionWithShortList = 2;
 constexpr size_t kShortListLength = 5;
 
 // The first parameter of a name counts.
-void ApplyKeyword(const ConfigurationKeyword* keyword, StorageParameters* parameters) {
+void ApplyKeyword(const StoredKeyword* keyword, StorageParameters* parameters) {
   if (keyword == nullptr) return;
   for (const auto& [name, member] : kStorageParameters) {
-    for (const ConfigurationParameter& parameter : keyword->parameters) {
+    for (const StoredParameter& parameter : keyword->parameters) {
       if (!EqualsNoCase(parameter.name, name)) continue;
       parameters->*member = parameter.value;
       break;
@@ -120,11 +120,47 @@ void ApplyKeyword(const ConfigurationKeyword* keyword, StorageParameters* parame
 }
 
 // The last keyword of a name counts.
-const ConfigurationKeyword* FindKeyword(const std::vector<ConfigurationKeyword>& keywords,
-                                        std::u16string_view name) {
+const StoredKeyword* FindKeyword(const std::vector<StoredKeyword>& keywords,
+                                 std::u16string_view name) {
   const auto found = std::find_if(keywords.rbegin(), keywords.rend(),
                                   [&](const auto& each) { return EqualsNoCase(each.name, name); });
   return found == keywords.rend() ? nullptr : &*found;
+}
+
+// A row of KVT_DBTune that holds a parameter or a comment.
+struct DetailRow {
+  std::u16string keyword;
+  StoredParameter parameter;
+};
+
+HRESULT ReadRows(TableCatalog* catalog, std::vector<StoredKeyword>* described,
+                 std::vector<DetailRow>* details) {
+  TableUse table(catalog, kDBTuneTable, OpenMode::kReadOnly);
+  RETURN_IF_FAILED(table.Begin());
+  return table.ForEachRow(kColumnCount, [&](const FieldValues& row) {
+    const std::u16string keyword(row[kKeywordColumn].value.Text());
+    const std::u16string name(row[kParameterNameColumn].value.Text());
+    const std::u16string value(row[kConfigStringColumn].value.Text());
+    const auto* description =
+        std::ranges::find_if(kDescriptions, [&](const auto& each) { return each.name == name; });
+    if (description == std::end(kDescriptions)) {
+      details->push_back({keyword, {name, value}});
+    } else if (!EqualsNoCase(keyword, kHiddenKeyword)) {
+      described->push_back({keyword, value, {}, description->type, {}});
+    }
+    return S_OK;
+  });
+}
+
+void AddDetails(std::span<const DetailRow> details, StoredKeyword* keyword) {
+  for (const auto& [owner, parameter] : details) {
+    if (owner != keyword->name) continue;
+    if (parameter.name != kComment) {
+      keyword->parameters.push_back(parameter);
+    } else if (keyword->comment.empty()) {
+      keyword->comment = parameter.value;
+    }
+  }
 }
 
 }  // namespace
@@ -150,42 +186,26 @@ HRESULT PopulateKeywords(TableCatalog* catalog, int32_t catalogVersion) {
   return table.End();
 }
 
-HRESULT LoadKeywords(TableCatalog* catalog, std::vector<ConfigurationKeyword>* keywords) {
+HRESULT LoadKeywords(TableCatalog* catalog, std::vector<StoredKeyword>* keywords) {
   keywords->clear();
-  std::vector<std::pair<std::u16string, ConfigurationParameter>> otherRows;
-  TableUse table(catalog, kDBTuneTable, OpenMode::kReadOnly);
-  RETURN_IF_FAILED(table.Begin());
-  RETURN_IF_FAILED(table.ForEachRow(kColumnCount, [&](const FieldValues& row) {
-    const std::u16string keyword(row[kKeywordColumn].value.Text());
-    const std::u16string name(row[kParameterNameColumn].value.Text());
-    const std::u16string value(row[kConfigStringColumn].value.Text());
-    const auto* description =
-        std::ranges::find_if(kDescriptions, [&](const auto& each) { return each.name == name; });
-    if (description == std::end(kDescriptions)) {
-      otherRows.push_back({keyword, {name, value}});
-    } else if (!EqualsNoCase(keyword, kHiddenKeyword)) {
-      keywords->push_back({keyword, value, {}, description->type, {}});
-    }
-    return S_OK;
-  }));
+  std::vector<DetailRow> details;
+  RETURN_IF_FAILED(ReadRows(catalog, keywords, &details));
+  for (StoredKeyword& keyword : *keywords) AddDetails(details, &keyword);
+  return S_OK;
+}
 
-  for (ConfigurationKeyword& keyword : *keywords) {
-    for (const auto& [owner, parameter] : otherRows) {
-      if (owner != keyword.name) continue;
-      if (parameter.name != kComment) {
-        keyword.parameters.push_back(parameter);
-      } else if (keyword.comment.empty()) {
-        keyword.comment = parameter.value;
-      }
-    }
-  }
+HRESULT LoadKeywordDetails(TableCatalog* catalog, StoredKeyword* keyword) {
+  std::vector<StoredKeyword> described;
+  std::vector<DetailRow> details;
+  RETURN_IF_FAILED(ReadRows(catalog, &described, &details));
+  AddDetails(details, keyword);
   return S_OK;
 }
 
 HRESULT ResolveStorageParameters(TableCatalog* catalog, std::u16string_view keyword,
                                  StorageParameters* parameters) {
   *parameters = {};
-  std::vector<ConfigurationKeyword> keywords;
+  std::vector<StoredKeyword> keywords;
   const HRESULT loaded = [&] {
     // The table does not exist yet while the first tables of a workspace are made.
     const ErrorSilencer silencer;
@@ -196,9 +216,8 @@ HRESULT ResolveStorageParameters(TableCatalog* catalog, std::u16string_view keyw
     return ReportError(loaded, kDBTuneTable);
   if (FAILED(loaded)) return S_FALSE;
 
-  const ConfigurationKeyword* defaults = FindKeyword(keywords, kDefaults);
-  const ConfigurationKeyword* target =
-      FindKeyword(keywords, keyword.substr(0, keyword.find(u"::")));
+  const StoredKeyword* defaults = FindKeyword(keywords, kDefaults);
+  const StoredKeyword* target = FindKeyword(keywords, keyword.substr(0, keyword.find(u"::")));
   ApplyKeyword(defaults, parameters);
   ApplyKeyword(target, parameters);
   return defaults != nullptr || target != nullptr ? S_OK : S_FALSE;

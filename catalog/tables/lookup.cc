@@ -1,9 +1,13 @@
 // Catalog: from the name of a table to its row in KVT_SystemCatalog and to its files.
 
+#include <charconv>
+
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/row_search.h"
 #include "catalog/tables/system_catalog_writer.h"
+#include "catalog/tables/table_use.h"
+#include "system/files/directory_cursor.h"
 #include "system/result_codes.h"
 #include "system/text/text_format.h"
 
@@ -11,6 +15,13 @@ namespace tabrinx {
 namespace {
 
 constexpr int32_t kFirstVersionWithEightDigits = 2;
+
+HRESULT ReadEntry(int32_t tableId, const FieldValues& row, TableEntry* entry) {
+  if (row[kFileFormatColumn].value.vt != VT_I4) return E_FAIL;
+  entry->id = tableId;
+  entry->format = static_cast<DatafileFormat>(row[kFileFormatColumn].value.lVal);
+  return S_OK;
+}
 
 }  // namespace
 
@@ -39,15 +50,38 @@ HRESULT Catalog::FindCatalogRow(std::u16string_view name, TableEntry* entry) {
   const auto takeFirst = [&](int32_t tableId, const FieldValues& row) {
     // Not by SQL's rule, which ignores trailing blanks: a second name would escape the locks.
     if (entry->id > 0 || ToLower(row[kTableNameColumn].value.Text()) != lowerName) return S_OK;
-    if (row[kFileFormatColumn].value.vt != VT_I4) return E_FAIL;
-    entry->id = tableId;
-    entry->format = static_cast<DatafileFormat>(row[kFileFormatColumn].value.lVal);
-    return S_OK;
+    return ReadEntry(tableId, row, entry);
   };
   *entry = {};
   RETURN_IF_FAILED(
       VisitRowsWhere(*m_systemCatalog, TextCondition(u"LOWER", kNameField, lowerName), takeFirst));
   return entry->id > 0 ? S_OK : S_FALSE;
+}
+
+HRESULT Catalog::ListTables(std::vector<ListedTable>* tables) {
+  tables->clear();
+  TableUse list(this, kSystemCatalogTable, OpenMode::kReadOnly);
+  RETURN_IF_FAILED(list.Begin());
+  return list.ForEachRow(kFileFormatColumn + 1, [&](const FieldValues& row) {
+    ListedTable& table = tables->emplace_back();
+    table.name = row[kTableNameColumn].value.Text();
+    return ReadEntry(row[kTableIdColumn].value.lVal, row, &table.entry);
+  });
+}
+
+// The ids for which the folder has a file that is named like the row file, but for its extension.
+std::vector<int32_t> Catalog::ListIdsOfFiles(bool isDelta, std::u16string_view extension) const {
+  constexpr int kHexadecimal = 16;
+  std::vector<int32_t> tableIds;
+  for (DirectoryCursor cursor(m_folder, std::u16string(u"*.").append(extension)); cursor.Next();) {
+    const std::string name = ToUtf8(cursor.GetFileName());
+    int32_t id = 0;
+    std::from_chars(name.data() + 1, name.data() + name.size(), id, kHexadecimal);
+    Path expected = TableFilePath(id, isDelta);
+    expected.SetExtension(extension);
+    if (EqualsNoCase(cursor.GetFileName(), expected.GetFileName())) tableIds.push_back(id);
+  }
+  return tableIds;
 }
 
 std::u16string Catalog::MakeTableFileName(int32_t tableId, bool isDelta) const {

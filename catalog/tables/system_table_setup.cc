@@ -98,7 +98,7 @@ HRESULT Catalog::CreateSystemTable(const SystemTableDescriptor& descriptor) {
 
 // Like CreateTable, this hands out a reference for the caller to give back.
 HRESULT Catalog::CreateSystemCatalog(IFields* fields, Datafile** table) {
-  std::unique_ptr<Datafile> created;
+  MarkedTable created;
   RETURN_IF_FAILED(
       CreateTableFiles(kSystemCatalogTable, {.id = kSystemCatalogId}, fields, {}, &created));
   m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(created));

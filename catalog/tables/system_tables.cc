@@ -514,4 +514,13 @@ std::span<const SystemTableDescriptor> CoreSystemTableList() { return kCoreSyste
 
 std::span<const SystemTableDescriptor> SystemTableList() { return kSystemTables; }
 
+bool IsBuiltinTable(TextView name) {
+  for (const auto list : {CoreSystemTableList(), SystemTableList()}) {
+    for (const SystemTableDescriptor& table : list) {
+      if (EqualsNoCase(name, table.name) && table.releases.Contains(kCurrentRelease)) return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace tabrinx

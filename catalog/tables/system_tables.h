@@ -6,6 +6,7 @@
 #include <span>
 
 #include "catalog/tables/release_table.h"
+#include "platform/unicode.h"
 #include "schema/field_type.h"
 
 namespace tabrinx {
@@ -47,5 +48,9 @@ struct SystemTableDescriptor {
 // between releases is listed once for each form.
 std::span<const SystemTableDescriptor> CoreSystemTableList();
 std::span<const SystemTableDescriptor> SystemTableList();
+
+// Whether a new workspace has a table of this name. The prefix does not tell: users may take it
+// too.
+bool IsBuiltinTable(TextView name);
 
 }  // namespace tabrinx

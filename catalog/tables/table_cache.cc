@@ -6,7 +6,7 @@
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
-#include "system/result_codes.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
@@ -27,10 +27,11 @@ bool Catalog::IsCachedDatafile(std::u16string_view name, const Datafile* table) 
 }
 
 // Counts one user.
-Datafile* Catalog::CacheTable(std::u16string_view name, std::unique_ptr<Datafile> table) {
+Datafile* Catalog::CacheTable(std::u16string_view name, MarkedTable table) {
   RetireTable(name);
   DatafileHashEntry& entry = m_tables[std::u16string(name)];
-  entry.datafile = std::move(table);
+  entry.datafile = std::move(table.datafile);
+  entry.mark = std::move(table.mark);
   ++entry.refCount;
   return entry.datafile.get();
 }
@@ -39,6 +40,24 @@ void Catalog::RetireTable(std::u16string_view name) {
   const auto found = m_tables.find(name);
   if (found == m_tables.end() || !found->second.datafile) return;
   found->second.retired.push_back(std::move(found->second.datafile));
+  found->second.mark.Release();
+}
+
+void Catalog::RetireDeletedTable(std::u16string_view name) {
+  if (Datafile* table = FindCachedTable(name)) {
+    table->Retire();
+    table->Close();
+  }
+  RetireTable(name);
+}
+
+// Makes the closed object of a table that nobody else can delete or rename from now on.
+HRESULT Catalog::MakeMarkedTable(std::u16string_view name, const TableEntry& entry,
+                                 MarkedTable* table) {
+  const HRESULT marked = table->mark.Acquire(&m_locks, entry.id, entry.isDelta, ByteLock::kShared);
+  if (FAILED(marked)) return ReportError(marked, name);
+  return CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format,
+                        &table->datafile);
 }
 
 void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view newName) {
@@ -47,6 +66,7 @@ void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view
   // The new name may still have users of a table that was deleted.
   DatafileHashEntry& to = m_tables[std::u16string(newName)];
   to.datafile = std::move(from.datafile);
+  to.mark = std::move(from.mark);
   to.datafile->SetName(newName);
   to.refCount += from.refCount;
   std::ranges::move(from.retired, std::back_inserter(to.retired));
@@ -63,15 +83,14 @@ HRESULT Catalog::OpenDatafile(std::u16string_view name, OpenMode mode, Datafile*
     ++m_tables.find(name)->second.refCount;
     return StoreResult(table, cached);
   }
-  std::unique_ptr<Datafile> opened;
+  MarkedTable opened;
   RETURN_IF_FAILED(OpenUncachedTable(name, mode, &opened));
   return StoreResult(table, CacheTable(name, std::move(opened)));
 }
 
-HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode,
-                                   std::unique_ptr<Datafile>* table) {
+HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode, MarkedTable* table) {
   if (m_systemCatalog == nullptr) return kErrTableNotFound;
-  // Held until the files are open: from then on nobody can delete or rename the table.
+  // Held until the table is marked as open, or it could be deleted or renamed in between.
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
   RETURN_IF_FAILED(lock.Acquire());
   TableEntry entry;
@@ -83,9 +102,8 @@ HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode,
     RETURN_IF_FAILED(lock.Acquire());
     RETURN_IF_FAILED(FindTable(name, &entry));
   }
-  RETURN_IF_FAILED(
-      CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format, table));
-  const HRESULT result = (*table)->Open(mode);
+  RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
+  const HRESULT result = table->datafile->Open(mode);
   // Its deleter was killed before it came to the row.
   return FAILED(result) && DeletedRowFilePath(entry.id).Exists() ? kErrTableNotFound : result;
 }
@@ -101,10 +119,10 @@ HRESULT Catalog::MaterializeVirtualTable(std::u16string_view name) {
   InterfacePtr<IFields> fields;
   RETURN_IF_FAILED(GetSystemTableFields(name, &fields));
   entry.format = DatafileFormat::kStandard;
-  std::unique_ptr<Datafile> table;
+  MarkedTable table;
   RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, {}, &table));
   const HRESULT result = writer.SetFormat(entry.id, entry.format);
-  if (FAILED(result)) table->Delete();
+  if (FAILED(result)) table.datafile->Delete();
   return result;
 }
 

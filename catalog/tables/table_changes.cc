@@ -6,11 +6,11 @@
 // It ends when its row file is renamed to "a<id>.deleted". The other files and the row follow, and
 // that one goes last, so whoever finds it can finish the work.
 
-#include <charconv>
-
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/system_catalog_writer.h"
+#include "catalog/tables/system_tables.h"
+#include "platform/guarded.h"
 #include "storage/name_rules.h"
 #include "storage/rows/table_files.h"
 #include "system/files/directory_cursor.h"
@@ -22,10 +22,8 @@ namespace {
 constexpr char16_t kDeltaKeyword[] = u"DELTA";
 constexpr char16_t kDeletedTableExtension[] = u"deleted";
 
-// The locks of a table with the workspace's name would be those of the whole workspace.
-HRESULT ValidateTableName(std::u16string_view name) {
-  if (EqualsNoCase(name, kWorkspaceLockName)) return kErrTableNameInvalid;
-  return ValidateObjectName(name, NameKind::kTable);
+std::u16string CompanionName(std::u16string_view name) {
+  return std::u16string(kDeltaTablePrefix).append(name);
 }
 
 // Runs `remove` while this catalogue's own object of a table, if it has one, is not in the way.
@@ -39,27 +37,38 @@ HRESULT WhileClosed(Datafile* table, Remove remove) {
 
 }  // namespace
 
+// The locks of a table with the workspace's name would be those of the whole workspace.
+HRESULT ValidateTableName(std::u16string_view name) {
+  if (EqualsNoCase(name, kWorkspaceLockName)) return kErrTableNameInvalid;
+  return ValidateObjectName(name, NameKind::kTable);
+}
+
 HRESULT Catalog::CreateTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
                              Datafile** table) {
   if (table != nullptr) *table = nullptr;
   RETURN_IF_FAILED(ValidateTableName(name));
-  std::unique_ptr<Datafile> created;
-  RETURN_IF_FAILED(IsDeltaTableName(name) ? CreateDeltaTable(name, fields, &created)
-                                          : CreateListedTable(name, fields, keyword, &created));
+  MarkedTable created;
+  if (IsDeltaTableName(name)) {
+    RETURN_IF_FAILED(CreateDeltaTable(name, fields, &created));
+  } else {
+    RETURN_IF_FAILED(CreateListedTable(name, fields, keyword, &created));
+    // The table exists by now, whatever becomes of these.
+    const ErrorSilencer silencer;
+    Guarded([&] { return created.datafile->EnsureRasterSideTables(keyword); });
+  }
   if (table != nullptr) *table = CacheTable(name, std::move(created));
   return S_OK;
 }
 
 HRESULT Catalog::CreateTableFiles(std::u16string_view name, const TableEntry& entry,
                                   IFields* fields, std::u16string_view keyword,
-                                  std::unique_ptr<Datafile>* table) {
-  RETURN_IF_FAILED(
-      CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format, table));
-  return (*table)->Create(fields, keyword);
+                                  MarkedTable* table) {
+  RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
+  return table->datafile->Create(fields, keyword);
 }
 
 HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
-                                   std::u16string_view keyword, std::unique_ptr<Datafile>* table) {
+                                   std::u16string_view keyword, MarkedTable* table) {
   SystemCatalogWriter writer(this, m_systemCatalog);
   RETURN_IF_FAILED(BeginTableChange(writer));
   TableEntry entry;
@@ -70,7 +79,7 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
   while (entry.id < INT32_MAX && MayHoldRows(entry.id)) ++entry.id;
   RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, keyword, table));
   const HRESULT result = writer.Insert(entry.id, name, entry.format);
-  if (FAILED(result)) (*table)->Delete();
+  if (FAILED(result)) table->datafile->Delete();
   return result;
 }
 
@@ -83,8 +92,7 @@ bool Catalog::MayHoldRows(int32_t tableId) {
 }
 
 // Replaces an earlier companion of the same table.
-HRESULT Catalog::CreateDeltaTable(std::u16string_view name, IFields* fields,
-                                  std::unique_ptr<Datafile>* table) {
+HRESULT Catalog::CreateDeltaTable(std::u16string_view name, IFields* fields, MarkedTable* table) {
   TableEntry entry;
   RETURN_IF_FAILED(LookUpTable(name, &entry));
   if (entry.format == DatafileFormat::kCompressed) {
@@ -95,7 +103,7 @@ HRESULT Catalog::CreateDeltaTable(std::u16string_view name, IFields* fields,
 }
 
 HRESULT Catalog::DeleteTable(std::u16string_view name) {
-  if (IsListOfTables(name)) return ReportError(kErrNoPermission, name);
+  if (IsBuiltinTable(name)) return ReportError(kErrNoPermission, name);
   LockHolder schemaLock(&m_locks, name, LockKind::kExclusiveSchema);
   RETURN_IF_FAILED(schemaLock.Acquire());
   SystemCatalogWriter writer(this, m_systemCatalog);
@@ -103,16 +111,31 @@ HRESULT Catalog::DeleteTable(std::u16string_view name) {
   TableEntry entry;
   RETURN_IF_FAILED(FindTable(name, &entry));
   if (entry.isDelta) return DeleteCompanion(name, entry);
-  RETURN_IF_FAILED(SetRowFileAside(name, entry.id));
-  RetireTable(name);
-  return FinishDeletion(writer, entry.id);
+  TableClaim claim;
+  RETURN_IF_FAILED(ClaimEntry(name, entry, &claim));
+
+  const HRESULT setAside = SetRowFileAside(name, entry.id);
+  RETURN_IF_FAILED(setAside);
+  // A table without a row file ends with its row.
+  if (setAside == S_FALSE) RETURN_IF_FAILED(writer.Delete(entry.id));
+
+  // The table is gone. What fails from here on is left to the next change of the tables.
+  const ErrorSilencer silencer;
+  Guarded([&] {
+    RetireDeletedTable(name);
+    RetireDeletedTable(CompanionName(name));
+    return FinishDeletion(writer, entry.id);
+  });
+  return S_OK;
 }
 
 HRESULT Catalog::DeleteCompanion(std::u16string_view name, const TableEntry& entry) {
+  TableClaim claim;
+  RETURN_IF_FAILED(ClaimEntry(name, entry, &claim));
   RETURN_IF_FAILED(WhileClosed(FindCachedTable(name), [&] {
     return DeleteTableFiles(TableFilePath(entry.id, /*isDelta=*/true));
   }));
-  RetireTable(name);
+  RetireDeletedTable(name);
   return S_OK;
 }
 
@@ -122,9 +145,10 @@ Path Catalog::DeletedRowFilePath(int32_t tableId) const {
   return path;
 }
 
+// S_FALSE when there is none.
 HRESULT Catalog::SetRowFileAside(std::u16string_view name, int32_t tableId) {
   const Path rowFile = FindFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
-  if (!rowFile.Exists()) return S_OK;
+  if (!rowFile.Exists()) return S_FALSE;
   if (File::IsReadOnly(rowFile)) return E_FAIL;
   return WhileClosed(FindCachedTable(name), [&] {
     if (File::Move(rowFile, DeletedRowFilePath(tableId))) return S_OK;
@@ -149,18 +173,10 @@ HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
 
 // Not a table that has a row file again, as after files were put back from a backup.
 std::vector<int32_t> Catalog::ListDeletedTables() const {
-  constexpr int kHexadecimal = 16;
-  std::vector<int32_t> tableIds;
-  for (DirectoryCursor cursor(m_folder, std::u16string(u"a*.") + kDeletedTableExtension);
-       cursor.Next();) {
-    const std::string name = ToUtf8(cursor.GetFileName());
-    int32_t id = 0;
-    std::from_chars(name.data() + 1, name.data() + name.size(), id, kHexadecimal);
-    if (cursor.GetFullPath() == DeletedRowFilePath(id).Text() &&
-        !FindFileIgnoringCase(TableFilePath(id, /*isDelta=*/false)).Exists()) {
-      tableIds.push_back(id);
-    }
-  }
+  std::vector<int32_t> tableIds = ListIdsOfFiles(/*isDelta=*/false, kDeletedTableExtension);
+  std::erase_if(tableIds, [&](int32_t id) {
+    return FindFileIgnoringCase(TableFilePath(id, /*isDelta=*/false)).Exists();
+  });
   return tableIds;
 }
 
@@ -171,19 +187,21 @@ HRESULT Catalog::BeginTableChange(SystemCatalogWriter& writer) {
   return S_OK;
 }
 
-// No opening fails for this: the next change of the tables tries again.
-void Catalog::SweepDeletedTables() {
-  if (ListDeletedTables().empty()) return;
-  const ErrorSilencer silencer;
+HRESULT Catalog::SweepDeletedTables() {
+  if (ListDeletedTables().empty()) return S_OK;
   SystemCatalogWriter writer(this, m_systemCatalog);
-  BeginTableChange(writer);
+  return BeginTableChange(writer);
 }
 
 HRESULT Catalog::RenameTable(std::u16string_view oldName, std::u16string_view newName) {
   RETURN_IF_FAILED(ValidateTableName(newName));
   // A companion has no row to rename, and a row under such a name could never be found again.
   if (IsDeltaTableName(oldName) || IsDeltaTableName(newName)) return kErrTableNameInvalid;
-  if (IsListOfTables(oldName)) return ReportError(kErrNoPermission, oldName);
+  if (IsBuiltinTable(oldName)) return ReportError(kErrNoPermission, oldName);
+  // The lock would stay on the old name, where it protects nothing and cannot be given back.
+  for (const LockKind kind : {LockKind::kRead, LockKind::kWrite, LockKind::kEdit}) {
+    if (HoldsLock(oldName, kind)) return ReportError(kErrSchemaLockConflict, oldName);
+  }
   TableLockHolder schemaLock(this, oldName, LockKind::kExclusiveSchema);
   RETURN_IF_FAILED(schemaLock.Acquire());
   SystemCatalogWriter writer(this, m_systemCatalog);
@@ -194,22 +212,29 @@ HRESULT Catalog::RenameTable(std::u16string_view oldName, std::u16string_view ne
     return FAILED(found) ? found : kErrTableExists;
   }
   RETURN_IF_FAILED(FindTable(oldName, &entry));
-  RETURN_IF_FAILED(CheckNotOpenElsewhere(oldName, entry));
+  // Locks go by name. Whoever kept the table open across the renaming would lock it by the old
+  // one, and write to it at the same time as those who use the new.
+  TableClaim claim;
+  RETURN_IF_FAILED(ClaimEntry(oldName, entry, &claim));
   RETURN_IF_FAILED(writer.SetName(entry.id, newName));
   RenameCachedTable(oldName, newName);
+  RenameCachedTable(CompanionName(oldName), CompanionName(newName));
   return S_OK;
 }
 
-// Locks go by name. Whoever kept a table open across a rename would lock it by the old one, and
-// write to it at the same time as those who use the new.
-HRESULT Catalog::CheckNotOpenElsewhere(std::u16string_view name, const TableEntry& entry) {
-  Datafile* cached = FindCachedTable(name);
-  if (cached != nullptr) cached->Close();
-  File rowFile(FindFileIgnoringCase(TableFilePath(entry.id, entry.isDelta)));
-  rowFile.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
-  const bool isInUse = rowFile.IsOpenElsewhere();
-  if (cached != nullptr) RETURN_IF_FAILED(cached->Open(cached->GetOpenMode()));
-  return isInUse ? ReportError(kErrSchemaLockConflict, name) : S_OK;
+HRESULT Catalog::ClaimTable(std::u16string_view name, TableClaim* claim) {
+  TableEntry entry;
+  RETURN_IF_FAILED(FindTable(name, &entry));
+  return ClaimEntry(name, entry, claim);
+}
+
+HRESULT Catalog::ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim) {
+  constexpr ByteLock kSole = ByteLock::kExclusive;
+  HRESULT result = claim->companion.Acquire(&m_locks, entry.id, /*isDelta=*/true, kSole);
+  if (SUCCEEDED(result) && !entry.isDelta) {
+    result = claim->table.Acquire(&m_locks, entry.id, /*isDelta=*/false, kSole);
+  }
+  return FAILED(result) ? ReportError(result, name) : S_OK;
 }
 
 }  // namespace tabrinx

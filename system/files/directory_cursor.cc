@@ -75,7 +75,8 @@ void DirectoryCursor::Open(std::u16string_view directory, std::u16string_view pa
     m_entries.push_back({std::move(name), type == DT_DIR, isSystem});
   }
   // Half a list would pass for the whole.
-  if (errno != 0) m_entries.clear();
+  m_isListed = errno == 0;
+  if (!m_isListed) m_entries.clear();
   std::ranges::sort(m_entries, {}, &Entry::name);
 }
 
@@ -88,6 +89,7 @@ bool DirectoryCursor::Next() {
 bool DirectoryCursor::Close() {
   m_entries.clear();
   m_handedOut = 0;
+  m_isListed = false;
   return true;
 }
 

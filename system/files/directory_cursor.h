@@ -23,6 +23,8 @@ class DirectoryCursor {
 
   // A folder that cannot be listed has no entries.
   void Open(std::u16string_view directory, std::u16string_view pattern = u"*.*");
+  // Tells that apart from a folder in which nothing matches.
+  bool IsListed() const { return m_isListed; }
   bool Next();
   bool Close();
 
@@ -47,6 +49,7 @@ class DirectoryCursor {
   std::u16string m_directory;
   std::vector<Entry> m_entries;
   size_t m_handedOut = 0;
+  bool m_isListed = false;
 };
 
 // `path` when it exists; else an entry of its folder whose name differs only in case, as in folders

@@ -384,7 +384,15 @@ TEST_F(ExtendedCatalogTest, OpenRefusesAWorkspaceWithoutSoundItemTables) {
   // A table of another layout takes the place of the items.
   InterfacePtr<IFields> fields;
   ASSERT_EQ(m_catalog->GetSystemTableFields(kItemTypesTable, &fields), S_OK);
-  ASSERT_EQ(m_catalog->Catalog::DeleteTable(kItemsTable), S_OK);
+  {
+    TableUse list(m_catalog.get(), kSystemCatalogTable, OpenMode::kReadWrite);
+    TableEntry items;
+    ASSERT_EQ(m_catalog->LookUpTable(kItemsTable, &items), S_OK);
+    ASSERT_EQ(list.Begin(), S_OK);
+    QueryContext row(items.id);
+    ASSERT_EQ(list->CreateContext(row, {}), S_OK);
+    ASSERT_EQ(list->DeleteRow(row), S_OK);
+  }
   EXPECT_EQ(Reopen(), kErrTableNotFound);
   ASSERT_EQ(m_catalog->Catalog::CreateTable(kItemsTable, fields), S_OK);
   EXPECT_EQ(Reopen(), kErrFieldNotFound);

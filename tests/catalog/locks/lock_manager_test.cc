@@ -6,6 +6,7 @@
 #include <atomic>
 #include <fstream>
 
+#include "catalog/locks/schema_lock_info.h"
 #include "catalog/system_names.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
@@ -199,6 +200,38 @@ TEST_F(LockManagerTest, RefusalNamesTheLiveHoldersInOneRecord) {
                                     " (catalog_locks_lock_manager_test)"));
   EXPECT_THAT(records[0], HasSubstr("\nComputer: faraway, Process: Unknown"));
   EXPECT_EQ(std::ranges::count(records[0], '\n'), 3);
+}
+
+TEST_F(LockManagerTest, SchemaLockInfoListsTheLiveHolders) {
+  const auto describe = [&] {
+    InterfacePtr<IEnumSchemaLockInfo> locks;
+    EXPECT_EQ(m_mine.GetSchemaLockInfo(u"con", &locks), S_OK);
+    // By way of a copy, which must come out the same.
+    const auto copy = MakeObject<SchemaLockInfoEnum>();
+    copy->AddAll(locks);
+    std::vector<std::string> texts;
+    for (InterfacePtr<ISchemaLockInfo> lock; copy->Next(&lock) == S_OK;) {
+      SchemaLockType type{};
+      Bstr table, holder;
+      lock->GetLockType(&type);
+      lock->GetTableName(&table);
+      lock->GetHolder(&holder);
+      texts.push_back(ToUtf8(table) + (type == SchemaLockType::kShared ? " by " : " alone") +
+                      ToUtf8(holder));
+    }
+    return texts;
+  };
+  auto holder = Holder(u"CON", kSharedSchema);
+  const std::string process = std::to_string(holder->Id());
+  Touch("$CON.deadhost.5.6.sr.lock");
+  Touch("$CON.sw.lock");
+  EXPECT_THAT(describe(), IsEmpty()) << "never asked about";
+  ASSERT_EQ(m_mine.SetLock(u"CON", kRead), S_OK);
+  EXPECT_THAT(describe(), ElementsAre(MatchesRegex("CON by [^.]*\\.[0-9]+\\." + process)));
+
+  holder.reset();
+  ASSERT_EQ(m_mine.SetLock(u"CON", kExclusiveSchema), S_OK);
+  EXPECT_THAT(describe(), ElementsAre("CON alone"));
 }
 
 TEST_F(LockManagerTest, ReadOnlyFolderGrantsSharedLocksThatStillStopWriters) {

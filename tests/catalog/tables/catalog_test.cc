@@ -7,12 +7,13 @@
 #include <fstream>
 
 #include "catalog/system_names.h"
-#include "catalog/tables/configuration_keywords.h"
+#include "catalog/tables/keyword_objects.h"
 #include "catalog/tables/spatial_reference_rows.h"
 #include "platform/little_endian.h"
 #include "storage/name_rules.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
+#include "system/text/bstr.h"
 #include "tests/catalog/number_table.h"
 #include "tests/support/scratch_folder.h"
 
@@ -270,7 +271,63 @@ TEST_F(CatalogTest, TableInUseElsewhereIsNeitherDeletedNorRenamed) {
   EXPECT_EQ(InsertNumber(mine, 2), S_OK);
   EXPECT_EQ(IdOf(m_other, u"Roads"), 0);
   EXPECT_THAT(Numbers(m_other, u"lanes"), ElementsAre(1, 2));
-  EXPECT_EQ(m_catalog.DeleteTable(kSystemCatalogTable), kErrNoPermission);
+}
+
+TEST_F(CatalogTest, IdleUserKeepsATableWhoseFilesHaveBeenReplaced) {
+  const std::function<HRESULT(Datafile&)> swaps[] = {
+      [](Datafile& table) { return table.Truncate(); }};
+  Datafile* mine = nullptr;
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields(), {}, &mine), S_OK);
+  ASSERT_EQ(m_other.Open(), S_OK);
+  for (const auto& swap : swaps) {
+    ASSERT_EQ(InsertNumber(mine, 1), S_OK);
+    Datafile* theirs = OpenTable(m_other, u"Roads", kReadOnly);
+    ASSERT_EQ(swap(*mine), S_OK);
+    EXPECT_EQ(m_catalog.DeleteTable(u"Roads"), kErrSchemaLockConflict);
+    EXPECT_EQ(m_catalog.RenameTable(u"Roads", u"Lanes"), kErrSchemaLockConflict);
+    m_other.ReleaseDatafile(theirs);
+  }
+  // The mark of the one who renames outlasts the renaming.
+  ASSERT_EQ(m_catalog.RenameTable(u"Roads", u"Lanes"), S_OK);
+  EXPECT_EQ(m_other.DeleteTable(u"Lanes"), kErrSchemaLockConflict);
+  m_catalog.ReleaseDatafile(mine);
+  EXPECT_EQ(m_other.DeleteTable(u"Lanes"), S_OK);
+}
+
+TEST_F(CatalogTest, TableIsNotRenamedUnderOnesOwnLock) {
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
+  for (const LockKind kind : {LockKind::kRead, LockKind::kWrite, LockKind::kEdit}) {
+    TableLockHolder lock(&m_catalog, u"roads", kind);
+    ASSERT_EQ(lock.Acquire(), S_OK);
+    EXPECT_EQ(m_catalog.RenameTable(u"Roads", u"Lanes"), kErrSchemaLockConflict);
+  }
+  EXPECT_EQ(m_catalog.RenameTable(u"Roads", u"Lanes"), S_OK);
+}
+
+TEST_F(CatalogTest, BuiltInTablesStayButThePrefixIsFree) {
+  for (const char16_t* name : {kSystemCatalogTable, u"kvt_items", kReplicaLogTable}) {
+    EXPECT_EQ(m_catalog.DeleteTable(name), kErrNoPermission);
+    EXPECT_EQ(m_catalog.RenameTable(name, u"Other"), kErrNoPermission);
+  }
+  // Only older releases had a table of the second name.
+  ASSERT_EQ(m_catalog.CreateTable(u"KVT_Mine", NumberFields()), S_OK);
+  ASSERT_EQ(m_catalog.RenameTable(u"KVT_Mine", u"KVT_Toolboxes"), S_OK);
+  EXPECT_EQ(m_catalog.DeleteTable(u"KVT_Toolboxes"), S_OK);
+}
+
+TEST_F(CatalogTest, ManagedRasterFieldBringsItsSideTables) {
+  const InterfacePtr<FieldSet> fields = NumberFields();
+  const InterfacePtr<Field> raster = MakeField(u"Image", qarvFieldTypeRaster);
+  const auto definition = MakeObject<RasterDef>();
+  ASSERT_EQ(definition->put_IsManaged(VARIANT_TRUE), S_OK);
+  ASSERT_EQ(raster->putref_RasterDef(definition), S_OK);
+  ASSERT_EQ(fields->AddField(raster), S_OK);
+  ASSERT_EQ(m_catalog.CreateTable(u"Photos", fields), S_OK);
+  int32_t id = IdOf(m_catalog, u"Photos");
+  for (const char16_t* name :
+       {u"fras_ras_Photos", u"fras_aux_Photos", u"fras_blk_Photos", u"fras_bnd_Photos"}) {
+    EXPECT_EQ(IdOf(m_catalog, name), ++id);
+  }
 }
 
 TEST_F(CatalogTest, DeletedTablesObjectLivesUntilItIsGivenBack) {
@@ -317,7 +374,7 @@ TEST_F(CatalogTest, TableWithoutFilesGetsThemOnceFromItsFirstWriter) {
 }
 
 TEST_F(CatalogTest, KeywordsFallBackOnTheDefaults) {
-  std::vector<ConfigurationKeyword> keywords;
+  std::vector<StoredKeyword> keywords;
   ASSERT_EQ(LoadKeywords(&m_catalog, &keywords), S_OK);
   ASSERT_EQ(keywords.size(), 10u);
   EXPECT_EQ(keywords.back().type, KeywordType::kMosaic);
@@ -332,7 +389,7 @@ TEST_F(CatalogTest, KeywordsFallBackOnTheDefaults) {
 
   ASSERT_EQ(PopulateKeywords(&m_catalog, 2), S_OK);
   EXPECT_EQ(OpenTable(m_catalog, kDBTuneTable, kReadOnly)->GetRowCount(), 15);
-  ASSERT_EQ(m_catalog.DeleteTable(kDBTuneTable), S_OK);
+  ASSERT_EQ(OpenTable(m_catalog, kDBTuneTable, kReadWrite)->Truncate(), S_OK);
   EXPECT_EQ(m_catalog.ResolveStorageParameters(u"TEXT_UTF16", &parameters), S_FALSE);
 }
 
@@ -373,10 +430,37 @@ TEST_F(CatalogTest, StoredKeywordsComeBeforeStoredDefaultsAndThoseBeforeTheBuilt
   EXPECT_EQ(parameters.blobStorage, u"OutOfLine");
   EXPECT_EQ(parameters.characterFormat, u"UTF16");
   EXPECT_EQ(parameters.maxFileSize, u"1TB");
-  std::vector<ConfigurationKeyword> keywords;
+  std::vector<StoredKeyword> keywords;
   ASSERT_EQ(LoadKeywords(&m_catalog, &keywords), S_OK);
   EXPECT_EQ(keywords.at(1).comment, u"For scans");
   EXPECT_EQ(keywords.at(1).parameters.size(), 1u);
+
+  // The objects read the same rows, each when it is first asked.
+  const auto objects = MakeObject<ConfigurationKeywordEnum>();
+  ASSERT_EQ(LoadKeywords(objects, &m_catalog), S_OK);
+  InterfacePtr<IConfigurationKeyword> defaults, toms, none;
+  ASSERT_EQ(objects->Next(&defaults), S_OK);
+  ASSERT_EQ(objects->Next(&toms), S_OK);
+  EXPECT_EQ(objects->Next(&none), S_FALSE);
+  KeywordType type{};
+  EXPECT_EQ(toms->GetType(&type), S_OK);
+  EXPECT_EQ(type, KeywordType::kNetwork);
+  Bstr text;
+  InterfacePtr<IEnumConfigurationParameter> first, second;
+  ASSERT_EQ(toms->GetComment(&text), S_OK);
+  ASSERT_EQ(toms->GetParameters(&first), S_OK);
+  ASSERT_EQ(table->Truncate(), S_OK);
+  ASSERT_EQ(toms->GetComment(&text), S_OK);
+  EXPECT_EQ(TextView(text), u"For scans");
+  ASSERT_EQ(toms->GetParameters(&second), S_OK);
+  EXPECT_EQ(first, second);
+  InterfacePtr<IConfigurationParameter> parameter;
+  ASSERT_EQ(second->Next(&parameter), S_OK);
+  ASSERT_EQ(parameter->GetConfigurationString(&text), S_OK);
+  EXPECT_EQ(TextView(text), u"OutOfLine");
+  ASSERT_EQ(defaults->GetParameters(&first), S_OK);
+  EXPECT_EQ(first->Next(&parameter), S_FALSE);
+  EXPECT_EQ(MakeObject<ConfigurationKeyword>()->GetParameters(&first), E_UNEXPECTED);
 }
 
 TEST_F(CatalogTest, SpatialReferenceRowWithBrokenTextIsPassedOver) {
