@@ -1,6 +1,7 @@
 // The names of a workspace's own files, tables and fields. They are stored, so they never change.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "platform/unicode.h"
@@ -37,6 +38,9 @@ inline constexpr char16_t kReleaseTable[] = u"KVT_Release";
 inline bool IsListOfTables(std::u16string_view name) {
   return EqualsNoCase(name, kSystemCatalogTable);
 }
+
+// The length of the field Path of KVT_Items.
+inline constexpr int32_t kMaxItemPathLength = 260;
 
 // The fields of these tables; catalog/tables/system_tables.cc says which table has which.
 inline constexpr char16_t kIDField[] = u"ID";

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -148,6 +149,10 @@ class Datafile {
   // Its indexes go with it.
   virtual HRESULT DeleteField(TextView /*name*/) { return E_NOTIMPL; }
   virtual HRESULT RenameField(TextView /*oldName*/, TextView /*newName*/) { return E_NOTIMPL; }
+  // Puts a copy of the field in its place, after `alter` has changed that or refused to.
+  virtual HRESULT AlterField(TextView /*name*/, const std::function<HRESULT(Field&)>& /*alter*/) {
+    return E_NOTIMPL;
+  }
   virtual HRESULT AlterFieldEditable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
   // Takes over type, length, precision and scale; `definition` may differ in nothing else. The type
   // can change only while there are no rows.

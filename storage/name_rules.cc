@@ -120,6 +120,17 @@ HRESULT ValidateFieldSet(IFields* definitions) {
   return S_OK;
 }
 
+HRESULT ValidateDefaultValue(const Field& field) {
+  const Variant& value = field.DefaultValue();
+  if (value.IsNull() || value.vt == field.VarType()) return S_OK;
+  return ReportError(kErrValueTypeMismatch, field.Name());
+}
+
+HRESULT ValidateDefaultValues(const FieldSet& fields) {
+  for (const Field* field : fields) RETURN_IF_FAILED(ValidateDefaultValue(*field));
+  return S_OK;
+}
+
 HRESULT FindFieldByQualifiedName(IFields* definitions, std::u16string_view name,
                                  int32_t* position) {
   *position = -1;

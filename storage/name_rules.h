@@ -8,6 +8,8 @@
 
 namespace tabrinx {
 
+class Field;
+class FieldSet;
 struct IField;
 struct IFields;
 
@@ -27,6 +29,11 @@ HRESULT NormaliseFieldDefinition(IField* field);
 // Normalises every field, and refuses an empty set, a repeated name and a second object-id,
 // geometry, raster or GlobalID field.
 HRESULT ValidateFieldSet(IFields* fields);
+
+// For normalised fields: kErrValueTypeMismatch, with a record, for a default that could not be
+// converted. A table would drop it without a word.
+HRESULT ValidateDefaultValue(const Field& field);
+HRESULT ValidateDefaultValues(const FieldSet& fields);
 
 // The first field whose name, without qualifiers and case, is the last part of `name`. Otherwise
 // E_FAIL and -1.

@@ -1,6 +1,8 @@
 #include "catalog/datasets/extended_catalog.h"
 
+#include "catalog/datasets/dataset_change.h"
 #include "catalog/items/item_types.h"
+#include "system/objects/error_manager.h"
 #include "xml/elements/data_element.h"
 #include "xml/exception.h"
 #include "xml/stored_definition.h"
@@ -11,7 +13,13 @@ ExtendedCatalog::ExtendedCatalog(const Path& folder) : Catalog(folder) { Initial
 
 HRESULT ExtendedCatalog::Open() {
   RETURN_IF_FAILED(Catalog::Open());
-  return OpenManagers();
+  RETURN_IF_FAILED(OpenManagers());
+  std::vector<ChangeNote> notes;
+  ListNotes(Path(GetPath()), &notes);
+  // No opening fails for this: the next change of a dataset tries again.
+  const ErrorSilencer silencer;
+  if (!notes.empty()) DatasetChange(this).Begin();
+  return S_OK;
 }
 
 HRESULT ExtendedCatalog::OpenManagers() {

@@ -10,6 +10,7 @@
 #include "catalog/items/type_tables.h"
 #include "catalog/tables/catalog.h"
 #include "storage/catalog_path.h"
+#include "xml/domain_source.h"
 
 namespace tabrinx {
 
@@ -25,7 +26,7 @@ namespace tabrinx {
 // dataset_change.h says how. While another process is changing a dataset, a change waits for up to
 // a second and then answers kErrLockConflict. The tables that a new workspace has can be neither
 // deleted nor renamed, nor can their fields be changed: kErrNoPermission.
-class ExtendedCatalog : public Catalog {
+class ExtendedCatalog : public Catalog, public DomainSource {
  public:
   // Touches no file.
   explicit ExtendedCatalog(const Path& folder = {});
@@ -45,9 +46,10 @@ class ExtendedCatalog : public Catalog {
   // "\") or in a feature dataset. The new table is open for writing and must be given back.
   HRESULT CreateTableFromDefinition(TextView containerPath, std::string_view definition,
                                     Datafile** table);
-  // The same from fields; `path` is that of the new table. Catalog::CreateTable, which this hides,
-  // makes a table without an item.
+  // The same from fields; `path` is that of the new table. This hides Catalog::CreateTable.
   HRESULT CreateTable(TextView path, IFields* fields, TextView keyword, Datafile** table);
+  // Catalog::CreateTable as a change of the datasets, for SQL.
+  HRESULT CreateTableWithoutItem(TextView name, IFields* fields);
 
   // The definition of an open table whose item lies at `path`. Without such an item the text is
   // made from the table alone, and comes with kErrItemNotFound.
@@ -88,7 +90,7 @@ class ExtendedCatalog : public Catalog {
   HRESULT AlterDomain(std::string_view definition);
   // Also one that is in use. This and the next: kErrDomainNotFound.
   HRESULT DeleteDomain(TextView name);
-  HRESULT GetDomainDefinition(TextView name, std::string* definition);
+  HRESULT GetDomainDefinition(TextView name, std::string* definition) override;
 
   // --- Feature datasets (feature_datasets.cc) ----------------------------------------------------
 
@@ -127,7 +129,7 @@ class ExtendedCatalog : public Catalog {
   // They also serve tables without an item.
 
   HRESULT DeleteTable(TextView name);
-  // The last component of `path` names the table. Mind the order of the arguments.
+  // Mind the order of the arguments. kErrItemNotFound for a table whose item has another path.
   HRESULT RenameTable(TextView newName, TextView path);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for
   // either path; kErrSpatialReferenceInvalid when the two spatial references differ.

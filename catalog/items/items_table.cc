@@ -1,5 +1,7 @@
 #include "catalog/items/items_table.h"
 
+#include <algorithm>
+
 #include "catalog/items/item_types.h"
 #include "catalog/system_names.h"
 #include "catalog/tables/row_search.h"
@@ -66,6 +68,10 @@ Variant InfoValue(TextView info) { return info.empty() ? Variant::Null() : Varia
 
 }  // namespace
 
+bool IsTableItemType(const GUID& type) {
+  return std::ranges::count(TypeList(kItemTypeAbstractTable), type) > 0;
+}
+
 // What an item is looked up by.
 struct KVTItemsTableManager::Key {
   Column column;
@@ -117,6 +123,14 @@ CatalogItem KVTItemsTableManager::RowToItem(const Row& row) {
 TableManager::Row KVTItemsTableManager::DefinitionChange(std::string_view definition) {
   Row changes(kColumnCount);
   changes[kDefinition] = ValueOrNull(XmlStringToByteVariant(definition));
+  return changes;
+}
+
+TableManager::Row KVTItemsTableManager::NameAndPathChange(TextView name, TextView path) {
+  Row changes(kColumnCount);
+  changes[kName].SetText(name);
+  changes[kPhysicalName].SetText(ToUpper(name));
+  changes[kPath].SetText(path);
   return changes;
 }
 
@@ -191,6 +205,27 @@ HRESULT KVTItemsTableManager::InsertRootItem() {
   return InsertItem(&root);
 }
 
+HRESULT KVTItemsTableManager::ChooseIdentity(CatalogItem* item) const {
+  item->uuid = CreateGuid();
+  return GetNextObjectId(&item->objectId);
+}
+
+HRESULT KVTItemsTableManager::InsertChosenItem(const CatalogItem& item) {
+  Row row = ItemToRow(item);
+  row[kUuid] = GuidValue(item.uuid);
+  return Insert({&row, 1}, {.assignGlobalIds = false});
+}
+
+HRESULT KVTItemsTableManager::UpdateFoundItem(const CatalogItem& item) {
+  Row changes = NameAndPathChange(item.name, item.path);
+  changes[kDefinition] = ValueOrNull(item.definition);
+  return Update(item.objectId, changes);
+}
+
+HRESULT KVTItemsTableManager::DeleteFoundItem(const CatalogItem& item) {
+  return Delete(item.objectId);
+}
+
 HRESULT KVTItemsTableManager::UpdateItemByPath(std::string_view definition, const GUID& type,
                                                TextView path) {
   return UpdateItem({kPath, path, TypeList(type)}, DefinitionChange(definition));
@@ -208,10 +243,8 @@ HRESULT KVTItemsTableManager::UpdateDomainItem(TextView name, std::string_view d
 HRESULT KVTItemsTableManager::UpdateItemNameAndPath(TextView oldPath, const GUID& type,
                                                     TextView newName, TextView newPath,
                                                     std::string_view definition) {
-  Row changes = DefinitionChange(definition);
-  changes[kName].SetText(newName);
-  changes[kPhysicalName].SetText(ToUpper(newName));
-  changes[kPath].SetText(newPath);
+  Row changes = NameAndPathChange(newName, newPath);
+  changes[kDefinition] = ValueOrNull(XmlStringToByteVariant(definition));
   return UpdateItem({kPath, oldPath, TypeList(type)}, changes);
 }
 

@@ -10,6 +10,9 @@ namespace tabrinx {
 // The path of the root folder's item.
 inline constexpr char16_t kRootItemPath[] = u"\\";
 
+// Whether items of this type are tables: the four subtypes of AbstractTable.
+bool IsTableItemType(const GUID& type);
+
 // Reads and writes KVT_Items.
 //
 // Names and paths match without case, and otherwise exactly; of several items the oldest is taken,
@@ -29,6 +32,15 @@ class KVTItemsTableManager : public TableManager {
   // Gives the item its object id, its UUID and its physical name as stored.
   HRESULT InsertItem(CatalogItem* item);
   HRESULT InsertRootItem();
+  // InsertItem in two steps, for an item that must be named before it is stored. Other writers must
+  // be kept out in between.
+  HRESULT ChooseIdentity(CatalogItem* item) const;
+  HRESULT InsertChosenItem(const CatalogItem& item);
+
+  // These go by the object id, so the item must come from one of the finds. The first stores its
+  // name, path and definition.
+  HRESULT UpdateFoundItem(const CatalogItem& item);
+  HRESULT DeleteFoundItem(const CatalogItem& item);
 
   // These replace the definition.
   HRESULT UpdateItemByPath(std::string_view definition, const GUID& type, TextView path);
@@ -50,6 +62,7 @@ class KVTItemsTableManager : public TableManager {
   static Row ItemToRow(const CatalogItem& item);
   static CatalogItem RowToItem(const Row& row);
   static Row DefinitionChange(std::string_view definition);
+  static Row NameAndPathChange(TextView name, TextView path);
 
   HRESULT FindItem(const Key& key, CatalogItem* item) const;
   HRESULT UpdateItem(const Key& key, const Row& changes);

@@ -23,6 +23,14 @@ CatalogRelationship RowToRelationship(std::span<const Variant> row) {
   return relationship;
 }
 
+std::vector<Variant> TypeAndEndsToRow(const CatalogRelationship& relationship) {
+  std::vector<Variant> row(kColumnCount);
+  row[kOriginId] = GuidValue(relationship.originId);
+  row[kDestId] = GuidValue(relationship.destId);
+  row[kType] = GuidValue(relationship.type);
+  return row;
+}
+
 }  // namespace
 
 KVTRelationshipsTableManager::KVTRelationshipsTableManager()
@@ -84,13 +92,15 @@ HRESULT KVTRelationshipsTableManager::FindRelationshipsFrom(
 }
 
 HRESULT KVTRelationshipsTableManager::InsertRelationship(const CatalogRelationship& relationship) {
-  Row row(kColumnCount);
-  row[kOriginId] = GuidValue(relationship.originId);
-  row[kDestId] = GuidValue(relationship.destId);
-  row[kType] = GuidValue(relationship.type);
+  Row row = TypeAndEndsToRow(relationship);
   row[kAttributes] = ValueOrNull(relationship.attributes);
   row[kProperties] = PropertiesValue(relationship.isVisible);
   return Insert({&row, 1});
+}
+
+HRESULT KVTRelationshipsTableManager::UpdateRelationship(const CatalogRelationship& relationship,
+                                                         const CatalogRelationship& wanted) {
+  return Update(relationship.objectId, TypeAndEndsToRow(wanted));
 }
 
 HRESULT KVTRelationshipsTableManager::DeleteRelationship(const CatalogRelationship& relationship) {

@@ -35,7 +35,10 @@ class KVTRelationshipsTableManager : public TableManager {
                                 std::vector<CatalogRelationship>* relationships) const;
 
   HRESULT InsertRelationship(const CatalogRelationship& relationship);
-  // By its object id, so it must come from one of the finds.
+  // These two go by the object id, so `relationship` must come from one of the finds. The first
+  // gives it the type and the ends of `wanted`, in one write.
+  HRESULT UpdateRelationship(const CatalogRelationship& relationship,
+                             const CatalogRelationship& wanted);
   HRESULT DeleteRelationship(const CatalogRelationship& relationship);
   HRESULT DeleteRelationshipsOfItem(const CatalogItem& item);
 

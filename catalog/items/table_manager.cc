@@ -83,16 +83,23 @@ HRESULT TableManager::SelectAll(std::vector<Row>* rows) const {
   return Select(FormatText(u"%s > 0", m_fieldNames.front()), rows);
 }
 
-HRESULT TableManager::Insert(std::span<Row> rows) {
+HRESULT TableManager::Insert(std::span<Row> rows, InsertOptions options) {
   return UseTable(OpenMode::kReadWrite, [&](Datafile& table, const Positions& positions) {
     for (Row& row : rows) {
       const std::unique_ptr<FieldValues> values = ToTableOrder(table, positions, row);
       int32_t objectId = 0;
-      RETURN_IF_FAILED(table.InsertRow(*values, &objectId));
+      RETURN_IF_FAILED(table.InsertRow(*values, &objectId, options));
       row = ToManagerOrder(positions, *values);
       row.front().SetInteger(objectId);
     }
     return S_OK;
+  });
+}
+
+HRESULT TableManager::GetNextObjectId(int32_t* objectId) const {
+  return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions&) {
+    const int32_t last = table.GetMaxObjectID();
+    return last < INT32_MAX ? StoreResult(objectId, last + 1) : kErrTableSizeExceeded;
   });
 }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/guid.h"
-#include "storage/table_catalog.h"
+#include "storage/datafile.h"
 #include "system/objects/variant.h"
 
 namespace tabrinx {
@@ -34,7 +34,9 @@ class TableManager {
   HRESULT Select(std::u16string_view condition, std::vector<Row>* rows) const;
   HRESULT SelectAll(std::vector<Row>* rows) const;
   // Each row receives its object id and, where the table has one, its new GlobalID.
-  HRESULT Insert(std::span<Row> rows);
+  HRESULT Insert(std::span<Row> rows, InsertOptions options = {});
+  // The id that the next new row gets, for as long as other writers are kept out.
+  HRESULT GetNextObjectId(int32_t* objectId) const;
   HRESULT Update(int32_t objectId, const Row& changes);
   HRESULT Delete(int32_t objectId);
   // Runs several of the above under one write lock, so that what was selected is still true when

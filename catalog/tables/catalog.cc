@@ -69,25 +69,17 @@ HRESULT Catalog::OpenWorkspaceFiles() {
 
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
   RETURN_IF_FAILED(lock.Acquire());
-  std::unique_ptr<Datafile> table;
-  RETURN_IF_FAILED(CreateDatafile(this, kSystemCatalogTable,
-                                  MakeTableFileName(kSystemCatalogId, /*isDelta=*/false),
-                                  DatafileFormat::kStandard, &table));
+  MarkedTable table;
+  RETURN_IF_FAILED(MakeMarkedTable(kSystemCatalogTable, {.id = kSystemCatalogId}, &table));
   const auto readListOfTables = [&] {
-    RETURN_IF_FAILED(table->Open(OpenMode::kReadOnly));
-    if (table->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
+    RETURN_IF_FAILED(table.datafile->Open(OpenMode::kReadOnly));
+    if (table.datafile->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
     m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
     return ChooseCounterMap();
   };
   // The record tells the user which files to restore.
   if (const HRESULT result = readListOfTables(); FAILED(result))
     return ReportError(result, kSystemCatalogTable);
-  MarkedTable table;
-  RETURN_IF_FAILED(MakeMarkedTable(kSystemCatalogTable, {.id = kSystemCatalogId}, &table));
-  RETURN_IF_FAILED(table.datafile->Open(OpenMode::kReadOnly));
-  if (table.datafile->GetSchema().fieldCount <= kFileFormatColumn) return E_FAIL;
-  m_systemCatalog = CacheTable(kSystemCatalogTable, std::move(table));
-  RETURN_IF_FAILED(ChooseCounterMap());
   lock.Release();
   // No opening fails for this: the next change of the tables tries again.
   const ErrorSilencer silencer;

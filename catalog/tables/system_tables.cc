@@ -437,7 +437,7 @@ constexpr SystemTableDescriptor kSystemTables[] = {
       {kTypeField, kGuid, 38},
       Nullable(kNameField, kString, 160),
       Nullable(kPhysicalNameField, kString, 160),
-      Nullable(kPathField, kString, 260),
+      Nullable(kPathField, kString, kMaxItemPathLength),
       Nullable(kDatasetSubtype1Field, kInteger),
       Nullable(kDatasetSubtype2Field, kInteger),
       Nullable(kDatasetInfo1Field, kString, 255),

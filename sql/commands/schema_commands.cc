@@ -1,7 +1,8 @@
 #include "sql/commands/schema_commands.h"
 
+#include "catalog/datasets/extended_catalog.h"
 #include "catalog/system_names.h"
-#include "catalog/tables/catalog.h"
+#include "catalog/tables/datafile_ptr.h"
 #include "catalog/tables/index_changes.h"
 #include "schema/index.h"
 #include "sql/statements.h"
@@ -32,24 +33,43 @@ HRESULT SqlCreateTableCommand::Execute() {
     RETURN_IF_FAILED(fields->AddField(ColumnDefinitionToField(*definition)));
   }
   RETURN_IF_FAILED(ValidateFieldSet(fields));
-  // That has converted every default that can be. The table would drop the others without a word.
-  for (const Field* field : *fields) {
-    const Variant& value = field->DefaultValue();
-    if (!value.IsNull() && value.vt != field->VarType()) {
-      return ReportError(kErrValueTypeMismatch, field->Name());
-    }
-  }
+  RETURN_IF_FAILED(ValidateDefaultValues(*fields));
   // The catalogue would put a new delta companion in the place of the old one and its rows.
   const std::u16string& name = m_statement.table->tableName;
   if (TableEntry entry; IsDeltaTableName(name) && m_catalog->LookUpTable(name, &entry) == S_OK) {
     return kErrTableExists;
   }
-  return m_catalog->CreateTable(name, fields);
+  auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
+  if (datasets == nullptr) return m_catalog->CreateTable(name, fields);
+  return datasets->CreateTableWithoutItem(name, fields);
 }
 
-HRESULT SqlAlterTableCommand::Execute() { return ReportError(E_NOTIMPL, u"ALTER TABLE"); }
+HRESULT SqlAlterTableCommand::Execute() {
+  auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
+  if (datasets == nullptr) return E_UNEXPECTED;
+  const std::u16string& name = m_statement.table->tableName;
+  DatafilePtr table;
+  const HRESULT opened = OpenDatafile(m_catalog, name, OpenMode::kReadOnly, &table);
+  if (FAILED(opened)) return ReportError(opened, name);
 
-HRESULT SqlDropTableCommand::Execute() { return ReportError(E_NOTIMPL, u"DROP TABLE"); }
+  if (m_statement.columnsToAdd) {
+    for (const auto& definition : m_statement.columnsToAdd->definitions) {
+      RETURN_IF_FAILED(datasets->AddField(table.get(), ColumnDefinitionToField(*definition)));
+    }
+  }
+  if (m_statement.columnsToDrop) {
+    for (const auto& column : m_statement.columnsToDrop->columns) {
+      RETURN_IF_FAILED(datasets->DeleteField(table.get(), column->columnName));
+    }
+  }
+  return S_OK;
+}
+
+HRESULT SqlDropTableCommand::Execute() {
+  auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
+  if (datasets == nullptr) return E_UNEXPECTED;
+  return datasets->DeleteTable(m_statement.table->tableName);
+}
 
 HRESULT SqlCreateIndexCommand::Execute() {
   return ChangeIndexes(m_catalog, m_statement.tableName, [this](Datafile& table) {

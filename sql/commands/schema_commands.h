@@ -22,8 +22,8 @@ class SqlCreateTableCommand final : public SqlCommandFor<SqlCreateTableStatement
   HRESULT Execute() override;
 };
 
-// This and the next must keep a table's item and definition in step with it, for which the
-// catalogue has no operations yet. Both answer E_NOTIMPL, with a record, and change nothing.
+// This and the next keep a table's item in step with it, and so answer E_UNEXPECTED unless the
+// catalogue is an ExtendedCatalog. Each column is a change of its own: those before a failure stay.
 class SqlAlterTableCommand final : public SqlCommandFor<SqlAlterTableStatement> {
  public:
   using SqlCommandFor::SqlCommandFor;

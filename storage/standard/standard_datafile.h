@@ -63,6 +63,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT AddField(IField* field) override;
   HRESULT DeleteField(TextView name) override;
   HRESULT RenameField(TextView oldName, TextView newName) override;
+  HRESULT AlterField(TextView name, const std::function<HRESULT(Field& copy)>& alter) override;
   HRESULT AlterFieldEditable(TextView name, VARIANT_BOOL editable) override;
   HRESULT AlterFieldDefinition(TextView name, IField* definition) override;
   HRESULT AlterFieldLength(TextView name, int32_t length) override;
@@ -171,7 +172,6 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT CreateIndexOnField(int32_t field, bool isUnique);
 
   struct FieldChange;
-  HRESULT AlterField(TextView name, const std::function<HRESULT(Field& copy)>& alter);
   HRESULT ChangeField(int32_t position, Field* field);
   HRESULT PlanFieldChange(Field* field, FieldChange* change);
   HRESULT PrepareFieldChange(const FieldChange& change);

@@ -216,8 +216,8 @@ TEST_F(LockManagerTest, SchemaLockInfoListsTheLiveHolders) {
       lock->GetLockType(&type);
       lock->GetTableName(&table);
       lock->GetHolder(&holder);
-      texts.push_back(ToUtf8(table) + (type == SchemaLockType::kShared ? " by " : " alone") +
-                      ToUtf8(holder));
+      texts.push_back(ToUtf8(table.View()) + (type == SchemaLockType::kShared ? " by " : " alone") +
+                      ToUtf8(holder.View()));
     }
     return texts;
   };

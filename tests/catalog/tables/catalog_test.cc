@@ -138,6 +138,7 @@ TEST_F(CatalogTest, OnlyAWorkspaceThatSaysItIsIncompleteIsClearedAway) {
   EXPECT_FALSE((m_path / u"a00000009.kvttable").Exists());
   m_catalog.Close();
   Overwrite("kvt", incomplete);
+  Overwrite("{B286C06B-0879-11D2-AACA-00C04FA33C20}.0.pending", "");
   EXPECT_EQ(Catalog::DeleteIncompleteWorkspace(m_path), S_FALSE);
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_path.Text()), {}), 1);
   EXPECT_EQ(Contents("photo.jpg"), "mine");
@@ -207,6 +208,7 @@ TEST_F(CatalogTest, ReadOnlyWorkspaceIsReadButNotChanged) {
   ASSERT_EQ(m_other.Open(), S_OK);
   EXPECT_THAT(Numbers(m_other, u"Roads"), IsEmpty());
   EXPECT_EQ(m_other.CreateTable(u"Rivers", NumberFields()), kErrWorkspaceReadOnly);
+  EXPECT_EQ(m_other.CompactDatabase(), kErrWorkspaceReadOnly);
   EXPECT_EQ(m_other.DeleteWorkspace(), kErrWorkspaceReadOnly);
 }
 
@@ -275,14 +277,24 @@ TEST_F(CatalogTest, TableInUseElsewhereIsNeitherDeletedNorRenamed) {
 
 TEST_F(CatalogTest, IdleUserKeepsATableWhoseFilesHaveBeenReplaced) {
   const std::function<HRESULT(Datafile&)> swaps[] = {
-      [](Datafile& table) { return table.Truncate(); }};
+      [](Datafile& table) { return table.Truncate(); },
+      [](Datafile& table) {
+        QueryContext first(1);
+        RETURN_IF_FAILED(table.DeleteRow(first));
+        return table.Compact();
+      },
+      [](Datafile& table) { return table.AddField(MakeField(u"G", qarvFieldTypeGlobalID)); },
+      [](Datafile& table) { return table.DeleteField(u"G"); }};
   Datafile* mine = nullptr;
   ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields(), {}, &mine), S_OK);
   ASSERT_EQ(m_other.Open(), S_OK);
   for (const auto& swap : swaps) {
     ASSERT_EQ(InsertNumber(mine, 1), S_OK);
     Datafile* theirs = OpenTable(m_other, u"Roads", kReadOnly);
+    File oldFile(mine->GetPath());
+    oldFile.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
     ASSERT_EQ(swap(*mine), S_OK);
+    ASSERT_FALSE(oldFile.IsCurrent());
     EXPECT_EQ(m_catalog.DeleteTable(u"Roads"), kErrSchemaLockConflict);
     EXPECT_EQ(m_catalog.RenameTable(u"Roads", u"Lanes"), kErrSchemaLockConflict);
     m_other.ReleaseDatafile(theirs);
@@ -292,6 +304,44 @@ TEST_F(CatalogTest, IdleUserKeepsATableWhoseFilesHaveBeenReplaced) {
   EXPECT_EQ(m_other.DeleteTable(u"Lanes"), kErrSchemaLockConflict);
   m_catalog.ReleaseDatafile(mine);
   EXPECT_EQ(m_other.DeleteTable(u"Lanes"), S_OK);
+}
+
+TEST_F(CatalogTest, CompactionPassesOverWhatIsInUse) {
+  const auto rowFileSize = [&](TextView name) {
+    return std::filesystem::file_size(m_catalog.TableFilePath(IdOf(m_catalog, name), false).Text());
+  };
+  ASSERT_EQ(m_other.Open(), S_OK);
+  for (const std::u16string name : {u"Busy", u"Idle"}) {
+    Datafile* table = nullptr;
+    ASSERT_EQ(m_other.CreateTable(name, NumberFields(), {}, &table), S_OK);
+    ASSERT_EQ(m_other.CreateTable(u"DELTA_" + name, NumberFields()), S_OK);
+    for (int32_t number = 1; number <= 3; ++number) ASSERT_EQ(InsertNumber(table, number), S_OK);
+    QueryContext second(2);
+    ASSERT_EQ(table->DeleteRow(second), S_OK);
+  }
+  ASSERT_EQ(m_other.SetTableLock(u"Busy", LockKind::kRead), S_OK);
+  // Its holder has only the replaced files open.
+  OpenTable(m_other, u"DELTA_Busy", kReadOnly);
+  Datafile* companion = OpenTable(m_catalog, u"DELTA_Busy", kReadWrite);
+  ASSERT_EQ(companion->Truncate(), S_OK);
+  m_catalog.ReleaseDatafile(companion);
+  Overwrite("diary.kvttable", "mine");
+  Overwrite("Idle.ed.lock", "");
+  const auto size = rowFileSize(u"Idle");
+
+  VymErrorManager::Global().ClearErrors();
+  ASSERT_EQ(m_catalog.CompactDatabase(), S_OK);
+  int32_t records = 0;
+  VymErrorManager::Global().GetErrorRecordCount(&records);
+  EXPECT_EQ(records, 0);
+  EXPECT_EQ(rowFileSize(u"Busy"), size);
+  EXPECT_LT(rowFileSize(u"Idle"), size);
+  EXPECT_THAT(Numbers(m_other, u"Idle"), ElementsAre(1, 3));
+  EXPECT_NE(IdOf(m_catalog, u"DELTA_Busy"), 0);
+  EXPECT_FALSE(DirectoryCursor(m_path, u"d0000000a.*").Next());
+  EXPECT_FALSE((m_path / u"Idle.ed.lock").Exists());
+  EXPECT_EQ(Contents("diary.kvttable"), "mine");
+  EXPECT_FALSE(m_catalog.TableFilePath(IdOf(m_catalog, kReplicaLogTable), false).Exists());
 }
 
 TEST_F(CatalogTest, TableIsNotRenamedUnderOnesOwnLock) {
@@ -337,7 +387,11 @@ TEST_F(CatalogTest, DeletedTablesObjectLivesUntilItIsGivenBack) {
   ASSERT_EQ(m_catalog.DeleteTable(u"Roads"), S_OK);
   EXPECT_FALSE(DirectoryCursor(m_path, u"a00000009.*").Next());
   EXPECT_EQ(m_catalog.DeleteTable(u"Roads"), kErrTableNotFound);
+  // This frees its id, and so its file names.
+  ASSERT_EQ(m_catalog.CompactDatabase(), S_OK);
   ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields(), {}, &fresh), S_OK);
+  ASSERT_EQ(fresh->GetPath(), old->GetPath());
+  EXPECT_EQ(old->Open(kReadWrite), kErrTableNotFound);
   EXPECT_FALSE(m_catalog.IsCachedDatafile(u"Roads", old));
   EXPECT_TRUE(FAILED(InsertNumber(old, 1)));
   EXPECT_EQ(m_catalog.ReleaseDatafile(u"Roads"), S_OK);
@@ -451,13 +505,13 @@ TEST_F(CatalogTest, StoredKeywordsComeBeforeStoredDefaultsAndThoseBeforeTheBuilt
   ASSERT_EQ(toms->GetParameters(&first), S_OK);
   ASSERT_EQ(table->Truncate(), S_OK);
   ASSERT_EQ(toms->GetComment(&text), S_OK);
-  EXPECT_EQ(TextView(text), u"For scans");
+  EXPECT_EQ(text.View(), u"For scans");
   ASSERT_EQ(toms->GetParameters(&second), S_OK);
   EXPECT_EQ(first, second);
   InterfacePtr<IConfigurationParameter> parameter;
   ASSERT_EQ(second->Next(&parameter), S_OK);
   ASSERT_EQ(parameter->GetConfigurationString(&text), S_OK);
-  EXPECT_EQ(TextView(text), u"OutOfLine");
+  EXPECT_EQ(text.View(), u"OutOfLine");
   ASSERT_EQ(defaults->GetParameters(&first), S_OK);
   EXPECT_EQ(first->Next(&parameter), S_FALSE);
   EXPECT_EQ(MakeObject<ConfigurationKeyword>()->GetParameters(&first), E_UNEXPECTED);

@@ -178,10 +178,7 @@ TEST_F(ChangeTest, CreatesTables) {
       {"CREATE TABLE v (a OBJECTID, b OBJECTID)", Failure(kErrMultipleOidFields)},
       {"CREATE TABLE v (a INTEGER DEFAULT 'x')", kMismatch},
       {"SELECT * FROM v", Failure(kErrTableNotFound)},
-      {"ALTER TABLE t ADD z INTEGER", Failure(E_NOTIMPL)},
-      {"DROP TABLE t", Failure(E_NOTIMPL)},
   });
-  EXPECT_THAT(LastError(), HasSubstr("DROP TABLE"));
   ExpectUnchanged();
 }
 

@@ -364,9 +364,9 @@ TEST_F(SelectTest, ExtremesAreTheSameWithAnIndex) {
 }
 
 TEST_F(SelectTest, HeedsRectangleAndRestrictingSet) {
-  ASSERT_EQ(
-      m_catalog.CreateTable(u"places", MakeTableFields({MakeShapeField(GeometryType::kPoint)})),
-      S_OK);
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(
+                u"places", MakeTableFields({MakeShapeField(GeometryType::kPoint)})),
+            S_OK);
   for (int i = 1; i <= 6; ++i)
     ASSERT_EQ(InsertValues(*OpenTable(u"places"), {PointValue(i, i)}), S_OK);
   ASSERT_EQ(InsertValues(*OpenTable(u"places"), {Variant::Null()}), S_OK);

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "catalog/tables/catalog.h"
+#include "catalog/datasets/extended_catalog.h"
 #include "sql/commands/select_command.h"
 #include "system/objects/error_manager.h"
 #include "tests/storage/table_fixture.h"
@@ -49,7 +49,7 @@ class SqlTest : public testing::Test {
   static std::string LastError();
 
   ScratchFolder m_folder;
-  Catalog m_catalog;
+  ExtendedCatalog m_catalog;
   std::vector<std::unique_ptr<SqlCommand>> m_openCommands;
 };
 
