@@ -9,6 +9,11 @@
 #include "system/text/wide_string.h"
 #include "tests/support/scratch_folder.h"
 
+// The C library's newlocale never frees its copy of LOCPATH.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+  return "leak:argz_add_sep";
+}
+
 namespace tabrinx {
 namespace {
 
