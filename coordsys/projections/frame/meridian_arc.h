@@ -30,6 +30,24 @@ class MeridianArc {
     return kx_lat_rectifying_to_geodetic_coef(m_e2, arc / m_radius, m_rectifying);
   }
 
+  // The same with the latitude's sine and cosine, for the price of the latitude alone.
+  double ToLatitude(double arc, SinCos* direction) const {
+    if (m_e2 >= kSeriesLimit) {
+      const double lat = ToLatitude(arc);
+      *direction = SinCos::Of(lat);
+      return lat;
+    }
+    const double rectifying = arc / m_radius;
+    const SinCos start = SinCos::Of(rectifying);
+    const SinCos twice = start + start;
+    // At most 0.003, so two terms give its sine and three its cosine to 2e-15.
+    const double rest = SumSineSeries(m_rectifying + kSeriesOrder, twice.sin, twice.cos);
+    const double rest2 = rest * rest;
+    *direction =
+        start + SinCos{rest * (1 - rest2 * (1.0 / 6)), 1 - rest2 * (0.5 - rest2 * (1.0 / 24))};
+    return rectifying + rest;
+  }
+
   // From the equator to a pole.
   double quarter() const { return m_radius * kHalfPi; }
 

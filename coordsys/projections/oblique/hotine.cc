@@ -95,16 +95,30 @@ bool HoldsPole(const kx_horizon& region, double pole) {
   return reached == (region.inclusive != 0);
 }
 
+// The pole fields; nothing for a map without a region.
+std::optional<uint32_t> PolesOf(const MapParameters& p, const CentreLine& line) {
+  // The cut reaches about as far north as the line is askew. Well away from the poles that spares
+  // drawing the region, which takes a millisecond.
+  constexpr double kSafeSkew = 85 * kRadiansPerDegree;
+  if (line.valid() && std::fabs(line.skew.Radians()) < kSafeSkew &&
+      std::fabs(line.sphere.LatitudeOfTangent(0)) < kRadiansPerDegree) {
+    return BothPoles(KX_POLE_INSIDE, KX_POLE_POINT);
+  }
+  const OwnedHorizon region(kx_oblique_mercator_horizon(p, line));
+  if (!region) return std::nullopt;
+  return (HoldsPole(*region, kHalfPi) ? NorthPole(KX_POLE_INSIDE, KX_POLE_POINT) : 0) |
+         (HoldsPole(*region, -kHalfPi) ? SouthPole(KX_POLE_INSIDE, KX_POLE_POINT) : 0);
+}
+
 template <Form kForm>
 int Properties(kx_properties* properties, const kx_projcs*, const double* spheroid,
                double angularFactor, double* values) {
   const MapParameters p(spheroid, values);
   const CentreLine line = LineOf(kForm, p);
-  const OwnedHorizon region(kx_oblique_mercator_horizon(p, line));
-  if (!region) return -1;
+  const std::optional<uint32_t> poles = PolesOf(p, line);
+  if (!poles) return -1;
   properties->pole_longitude = line.originLongitude / angularFactor;
-  if (HoldsPole(*region, kHalfPi)) properties->flags |= NorthPole(KX_POLE_INSIDE, KX_POLE_POINT);
-  if (HoldsPole(*region, -kHalfPi)) properties->flags |= SouthPole(KX_POLE_INSIDE, KX_POLE_POINT);
+  properties->flags |= *poles;
   if (IsRegular(kForm, p)) properties->flags |= KX_PROPERTY_REGULAR;
   return 0;
 }

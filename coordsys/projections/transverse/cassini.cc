@@ -60,9 +60,10 @@ class Cassini {
 
   // About the footpoint, the point of the central meridian with the same y.
   LonLat InverseSeries(XY point) const {
-    const double foot = m_arc.ToLatitude(point.y);
+    SinCos direction;
+    const double foot = m_arc.ToLatitude(point.y, &direction);
     if (IsPole(foot) && IsNearZero(point.x / m_radius)) return {0, foot};
-    const auto [sine, cosine] = SinCos::Of(foot);
+    const auto [sine, cosine] = direction;
     const double w2 = 1 - m_e2 * sine * sine;
     const double t = sine / cosine;
     const double d = point.x / m_radius * std::sqrt(w2);

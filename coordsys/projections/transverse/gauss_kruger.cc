@@ -99,8 +99,9 @@ LonLat GaussKruger::InverseOnSphere(XY point) const {
 
 // The series in x about the footpoint, the point of the central meridian with the same northing.
 LonLat GaussKruger::Estimate(XY point) const {
-  const double foot = m_arc.ToLatitude(point.y + m_originArc);
-  const auto [sine, cosine] = SinCos::Of(foot);
+  SinCos direction;
+  const double foot = m_arc.ToLatitude(point.y + m_originArc, &direction);
+  const auto [sine, cosine] = direction;
   const double secant = 1 / cosine;
   const double t2 = Square(sine * secant);
   const double eta2 = m_secondE2 * cosine * cosine;

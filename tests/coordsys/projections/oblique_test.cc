@@ -77,7 +77,7 @@ const ProjectionCase kCases[] = {
 INSTANTIATE_TEST_SUITE_P(Oblique, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
 
 TEST(Oblique, PlacesPublishedPoints) {
-  // From EPSG Guidance Note 7-2, Snyder's Working Manual and the New Zealand standard.
+  // From EPSG Guidance Note 7-2, Snyder's Working Manual and the Swiss and New Zealand standards.
   const ParameterValues borneo =
       Turned(Dms(53, 7, 48.3685), Through({115, 4}, Dms(53, 18, 56.9537), 0.99984));
   const Pair inBorneo = {Dms(115, 48, 19.8196), Dms(5, 23, 14.1129)};
@@ -96,6 +96,12 @@ TEST(Oblique, PlacesPublishedPoints) {
        kEverest1967,
        inBorneo,
        {679245.73 - 590476.87, 596562.78 - 442857.65},
+       0.01},
+      {kAzimuthCenter,
+       Through({Dms(7, 26, 22.5), Dms(46, 57, 8.66)}, 90),
+       {6377397.155, 299.1528128},
+       {Dms(8, 29, 11.11127154), Dms(47, 3, 28.95659233)},
+       {79520.05, 12273.44},
        0.01},
       {kTwoPointNatural,
        Between({-122.3, 47.5}, {-80.2, 25.7}, 40, 0.9996),
