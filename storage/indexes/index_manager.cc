@@ -130,6 +130,7 @@ std::vector<IndexDefinition> IndexManager::BoundDefinitions() const {
 
 void IndexManager::Bind(std::span<const IndexDefinition> definitions) {
   CloseIndexes();
+  m_isBound = false;
   m_descriptors.clear();
   m_indexes.clear();
   m_boundFields = m_table->TableFields();
