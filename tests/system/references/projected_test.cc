@@ -128,6 +128,26 @@ TEST(Projected, MapWithoutAnExtentHasNoGridUntilItIsGivenOne) {
   EXPECT_TRUE(pole.IsEmpty());
 }
 
+TEST(Projected, NumbersWithoutSenseGiveAFiniteGridOrNone) {
+  // The false easting, the central meridian, the scale, the axis, the flattening and the unit.
+  for (const char* number :
+       {",500000.0]", ",15.0]", ",0.9996]", ",6378137.0,", ",298.257223563]", ",1.0]"}) {
+    for (const char* bad : {"0", "-1", "1e-300", "1e300", "-1.7e308", "1e999"}) {
+      const std::string from = number;
+      const std::string text =
+          Replaced(TextOf(kUtm33), from, from.front() + std::string(bad) + from.back());
+      InterfacePtr<ISpatialReference> reference;
+      if (FAILED(CreateSpatialReference(FromUtf8(text), &reference))) continue;
+      const auto [x, y, scale] = GridOf(reference);
+      EXPECT_EQ(std::isfinite(x) && std::isfinite(y) && scale >= 1,
+                reference->HasXYPrecision(nullptr) == S_OK)
+          << text;
+      const WKSEnvelope box = HorizonOf(reference);
+      EXPECT_TRUE(box.IsEmpty() || std::isfinite(box.xmax - box.xmin)) << text;
+    }
+  }
+}
+
 TEST(Projected, ChangedParameterMakesAnotherSystem) {
   const Projected original = FromCode(kUtm33);
   const Projected system = CloneObject(original.Get());
