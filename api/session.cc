@@ -1,6 +1,7 @@
 #include "api/session.h"
 
 #include "catalog/datasets/extended_catalog.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 
@@ -18,6 +19,12 @@ HRESULT Session::Close() {
 
 SessionMember::SessionMember(std::shared_ptr<Session> session) : m_session(std::move(session)) {
   m_session->m_members.insert(this);
+}
+
+HRESULT SessionMember::CheckUsable() const {
+  if (!m_bound) return E_UNEXPECTED;
+  const Datafile& table = HeldTable();
+  return table.IsRetired() ? ReportError(kErrTableNotFound, table.GetName()) : S_OK;
 }
 
 HRESULT SessionMember::Unbind() noexcept {

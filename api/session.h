@@ -17,6 +17,7 @@
 
 namespace tabrinx {
 
+class Datafile;
 class ExtendedCatalog;
 class SessionMember;
 
@@ -43,6 +44,7 @@ class Session {
 
   // The rest needs the folder's mutex.
   bool IsSetup() const { return m_open; }
+  HRESULT CheckUsable() const { return m_open ? S_OK : E_UNEXPECTED; }
   ExtendedCatalog& Catalog() const { return *m_folder->catalog; }
   // Returns the first failure of a member.
   HRESULT Close();
@@ -64,8 +66,9 @@ class SessionMember {
 
   OpenFolder& Folder() const { return m_session->Folder(); }
   const std::shared_ptr<Session>& GetSession() const { return m_session; }
-  // Needs the folder's mutex.
-  bool IsSetup() const { return m_bound; }
+  // E_UNEXPECTED once it is unbound, kErrTableNotFound once its table is deleted. Needs the
+  // folder's mutex.
+  HRESULT CheckUsable() const;
   // Gives everything back, if that has not happened yet.
   HRESULT Unbind() noexcept;
 
@@ -73,6 +76,8 @@ class SessionMember {
   explicit SessionMember(std::shared_ptr<Session> session);
   ~SessionMember() = default;
 
+  // Asked only while it is bound.
+  virtual const Datafile& HeldTable() const = 0;
   virtual HRESULT GiveBack() = 0;
 
  private:
@@ -87,7 +92,8 @@ int WhenSetup(const State& state, Body&& body) noexcept {
   if (state == nullptr) return E_UNEXPECTED;
   return Guarded([&]() -> HRESULT {
     const std::lock_guard lock(state->Folder().mutex);
-    return state->IsSetup() ? body(*state) : E_UNEXPECTED;
+    RETURN_IF_FAILED(state->CheckUsable());
+    return body(*state);
   });
 }
 

@@ -928,7 +928,8 @@ class TABRINX_EXPORT Cartovault {
   int Rename(const std::wstring& path, const std::wstring& datasetType,
              const std::wstring& newName);
   // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial
-  // reference, or to the root folder "\\". kFailure when nothing has that path.
+  // reference, or to the root folder "\\". kFailure when nothing has that path, in exactly that
+  // case.
   int Move(const std::wstring& path, const std::wstring& newParentPath);
   // A feature dataset is deleted with all its members.
   int Delete(const std::wstring& path, const std::wstring& datasetType);

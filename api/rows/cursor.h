@@ -19,6 +19,7 @@ class Cursor final : public SessionMember {
   const std::shared_ptr<const RowBuffer>& Buffer() const { return m_buffer; }
 
  private:
+  const Datafile& HeldTable() const override;
   HRESULT GiveBack() override;
 
   std::unique_ptr<SqlSelectCommand> m_command;

@@ -15,6 +15,9 @@ Cursor::~Cursor() { Unbind(); }
 
 HRESULT Cursor::NextRow() { return m_command->NextRow(); }
 
+// The command has it until the rows end, and then the cursor is closed at once.
+const Datafile& Cursor::HeldTable() const { return *m_command->GetDatafile(); }
+
 HRESULT Cursor::GiveBack() {
   m_command.reset();
   return S_OK;

@@ -14,17 +14,6 @@ std::u16string SelectText(const std::wstring& subFields, TextView table,
          (whereClause.empty() ? u"" : u" WHERE " + FromWide(whereClause));
 }
 
-// Counts and extents are up to date only under a lock.
-template <class Read>
-int UnderReadLock(const std::unique_ptr<TableBinding>& binding, Read read) {
-  return WhenSetup(binding, [&](const TableBinding& bound) {
-    Datafile& table = bound.Table();
-    TableLockHolder lock(table.GetCatalog(), table.GetName(), LockKind::kRead);
-    RETURN_IF_FAILED(lock.Acquire());
-    return read(table);
-  });
-}
-
 int WriteRow(const std::unique_ptr<TableBinding>& binding,
              HRESULT (TableBinding::*write)(const RowBuffer*), Row& row) {
   return WhenSetup(
@@ -85,12 +74,14 @@ int Table::LoadOnlyMode(bool on) {
 }
 
 int Table::GetRowCount(int& count) const {
-  return UnderReadLock(m_binding,
-                       [&](Datafile& table) { return StoreResult(&count, table.GetRowCount()); });
+  return UnderReadLock(m_binding, [&](const TableBinding& bound) {
+    return StoreResult(&count, bound.Table().GetRowCount());
+  });
 }
 
 int Table::GetExtent(Envelope& extent) const {
-  return UnderReadLock(m_binding, [&](const Datafile& table) {
+  return UnderReadLock(m_binding, [&](const TableBinding& bound) {
+    const Datafile& table = bound.Table();
     extent.SetEmpty();
     if (!table.HasGeometry()) return S_FALSE;
     WKSEnvelope bounds;

@@ -39,13 +39,14 @@ HRESULT GetObjectId(const RowBuffer& row, int32_t* objectId) {
 
 }  // namespace
 
-HRESULT TableBinding::Open(const std::shared_ptr<Session>& session, TextView name,
+HRESULT TableBinding::Make(const std::shared_ptr<Session>& session,
+                           const std::function<HRESULT(Datafile**)>& obtain,
                            std::unique_ptr<TableBinding>* binding) {
-  std::unique_ptr<TableBinding> opened(new TableBinding(session));
+  std::unique_ptr<TableBinding> made(new TableBinding(session));
   Datafile* table = nullptr;
-  RETURN_IF_FAILED(session->Catalog().OpenDatafile(name, OpenMode::kReadOnly, &table));
-  opened->m_datafile = table;
-  *binding = std::move(opened);
+  RETURN_IF_FAILED(obtain(&table));
+  made->m_datafile = table;
+  *binding = std::move(made);
   return S_OK;
 }
 
@@ -55,12 +56,11 @@ HRESULT TableBinding::GiveBack() {
   if (m_datafile == nullptr) return S_OK;
   HRESULT result = S_OK;
   while (m_writeLocks > 0) result = FreeWriteLock();  // only the last one writes anything
-  return FirstFailure(result,
-                      GetSession()->Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
+  return FirstFailure(result, Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
 }
 
 HRESULT TableBinding::SetWriteLock() {
-  RETURN_IF_FAILED(GetSession()->Catalog().SetTableLock(m_datafile->GetName(), LockKind::kWrite));
+  RETURN_IF_FAILED(Catalog().SetTableLock(m_datafile->GetName(), LockKind::kWrite));
   ++m_writeLocks;
   return S_OK;
 }
@@ -68,7 +68,7 @@ HRESULT TableBinding::SetWriteLock() {
 HRESULT TableBinding::FreeWriteLock() {
   if (m_writeLocks == 0) return kErrNoSchemaLock;
   --m_writeLocks;
-  RETURN_IF_FAILED(GetSession()->Catalog().FreeTableLock(m_datafile->GetName(), LockKind::kWrite));
+  RETURN_IF_FAILED(Catalog().FreeTableLock(m_datafile->GetName(), LockKind::kWrite));
   return S_OK;
 }
 
@@ -100,7 +100,7 @@ HRESULT TableBinding::UnderWriteLock(Write write) {
   if (m_writeLocks > 0) return write();
   // The row is safe once it is written. What giving the lock back fails to write, the next holder
   // derives from the rows, so that is no failure of this call.
-  TableLockHolder lock(&GetSession()->Catalog(), m_datafile->GetName(), LockKind::kWrite);
+  TableLockHolder lock(&Catalog(), m_datafile->GetName(), LockKind::kWrite);
   RETURN_IF_FAILED(lock.Acquire());
   return write();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "api/rows/row_binding.h"
@@ -12,11 +13,14 @@ namespace tabrinx {
 // taken through it. Used under the folder's mutex.
 class TableBinding final : public SessionMember {
  public:
-  static HRESULT Open(const std::shared_ptr<Session>& session, TextView name,
+  // `obtain` opens or creates the table. Nothing can fail after it has.
+  static HRESULT Make(const std::shared_ptr<Session>& session,
+                      const std::function<HRESULT(Datafile**)>& obtain,
                       std::unique_ptr<TableBinding>* binding);
   ~TableBinding();
 
   Datafile& Table() const { return *m_datafile; }
+  ExtendedCatalog& Catalog() const { return GetSession()->Catalog(); }
 
   HRESULT SetWriteLock();
   HRESULT FreeWriteLock();
@@ -30,6 +34,7 @@ class TableBinding final : public SessionMember {
  private:
   using SessionMember::SessionMember;
 
+  const Datafile& HeldTable() const override { return *m_datafile; }
   HRESULT GiveBack() override;
   HRESULT CheckWritable(const RowBuffer* row);
   template <class Write>
@@ -40,5 +45,17 @@ class TableBinding final : public SessionMember {
   int m_writeLocks = 0;
   std::optional<bool> m_isEditable;  // once it is known
 };
+
+// The frame of a member of Table that reads: `read` gets the TableBinding. Fields, indexes, counts
+// and extents are up to date only under a lock.
+template <class Read>
+int UnderReadLock(const std::unique_ptr<TableBinding>& binding, Read read) {
+  return WhenSetup(binding, [&](const TableBinding& bound) {
+    const Datafile& table = bound.Table();
+    TableLockHolder lock(table.GetCatalog(), table.GetName(), LockKind::kRead);
+    RETURN_IF_FAILED(lock.Acquire());
+    return read(bound);
+  });
+}
 
 }  // namespace tabrinx

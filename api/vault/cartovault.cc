@@ -1,11 +1,13 @@
-// Cartovault and the free functions that set it up.
+// The free functions that set a Cartovault up, and its members that hand out tables and cursors.
 //
 // A Table or EnumRows that is handed in may still belong to another folder. It lets go of that
 // outside this folder's mutex, so that no thread ever holds the mutexes of two folders.
 #include "api/rows/cursor.h"
 #include "api/tables/table_binding.h"
+#include "api/values/conversions.h"
 #include "api/vault/catalog_registry.h"
-#include "system/files/paths.h"
+#include "api/vault/dataset_names.h"
+#include "catalog/datasets/extended_catalog.h"
 
 namespace TabrinxAPI {
 
@@ -13,8 +15,16 @@ using namespace tabrinx;
 
 namespace {
 
-std::u16string QueryName(const std::wstring& path) {
-  return WorkspacePath(FromWide(path)).GetFileName();
+// `obtain` gets the catalogue, and opens or creates the table.
+template <class Obtain>
+int BindTable(const std::shared_ptr<Session>& session, Table& table, Obtain obtain) {
+  std::unique_ptr<TableBinding> binding;
+  RETURN_IF_FAILED(WhenSetup(session, [&](const Session& open) {
+    return TableBinding::Make(
+        session, [&](Datafile** datafile) { return obtain(open.Catalog(), datafile); }, &binding);
+  }));
+  ApiAccess::Of(table) = std::move(binding);
+  return S_OK;
 }
 
 }  // namespace
@@ -23,12 +33,28 @@ Cartovault::Cartovault() = default;
 Cartovault::~Cartovault() { CloseCartovault(*this); }
 
 int Cartovault::OpenTable(const std::wstring& path, Table& table) {
-  std::unique_ptr<TableBinding> binding;
-  RETURN_IF_FAILED(WhenSetup(m_session, [&](Session&) {
-    return TableBinding::Open(m_session, QueryName(path), &binding);
-  }));
-  ApiAccess::Of(table) = std::move(binding);
-  return S_OK;
+  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** opened) {
+    return catalog.OpenDatafile(QueryName(FromWide(path)), OpenMode::kReadOnly, opened);
+  });
+}
+
+int Cartovault::CreateTable(const std::string& tableDefinition, const std::wstring& parentPath,
+                            Table& table) {
+  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** created) {
+    RETURN_IF_FAILED(CheckXmlArgument(tableDefinition));
+    return catalog.CreateTableFromDefinition(FromWide(parentPath), tableDefinition, created);
+  });
+}
+
+int Cartovault::CreateTable(const std::wstring& path, const std::vector<FieldDef>& fields,
+                            const std::wstring& configurationKeyword, Table& table) {
+  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** created) {
+    InterfacePtr<FieldSet> fieldSet;
+    RETURN_IF_FAILED(ConvertFieldDefsToFields(fields, &fieldSet));
+    const std::u16string fullPath =
+        (path.starts_with(L'\\') ? u"" : kRootItemPath) + FromWide(path);
+    return catalog.CreateTable(fullPath, fieldSet, FromWide(configurationKeyword), created);
+  });
 }
 
 int Cartovault::CloseTable(Table& table) {
@@ -39,7 +65,7 @@ int Cartovault::CloseTable(Table& table) {
 
 int Cartovault::GetQueryName(const std::wstring& path, std::wstring& name) const {
   return WhenSetup(m_session, [&](Session&) {
-    name = ToWide(QueryName(path));
+    name = ToWide(QueryName(FromWide(path)));
     return S_OK;
   });
 }

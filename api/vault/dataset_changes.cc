@@ -1,0 +1,119 @@
+// The members of Cartovault that change feature datasets and domains, or where a dataset lies.
+#include <algorithm>
+
+#include "api/tables/editability.h"
+#include "api/values/conversions.h"
+#include "api/vault/dataset_names.h"
+#include "api/vault/dataset_queries.h"
+#include "catalog/datasets/extended_catalog.h"
+#include "catalog/items/item_types.h"
+#include "system/objects/error_manager.h"
+
+namespace TabrinxAPI {
+
+using namespace tabrinx;
+
+namespace {
+
+// E_FAIL when a member of the feature dataset is not editable.
+HRESULT CheckChildDatasetsEditable(const std::shared_ptr<Session>& session, TextView path) {
+  if (path.empty()) return ReportError(E_INVALIDARG, u"The path is empty");
+  std::vector<CatalogItem> members;
+  RETURN_IF_FAILED(FindChildItems(session->Catalog(), path, {}, &members));
+  for (const CatalogItem& member : members) {
+    bool isEditable = false;
+    RETURN_IF_FAILED(TestEditability(session, QueryName(member.path), &isEditable));
+    if (!isEditable) return ReportError(E_FAIL, member.path);
+  }
+  return S_OK;
+}
+
+// A feature dataset may have the same path as a feature class.
+HRESULT CheckIsFeatureClass(ExtendedCatalog& catalog, TextView path) {
+  if (path.empty()) return ReportError(E_INVALIDARG, u"The path is empty");
+  std::vector<CatalogItem> items;
+  RETURN_IF_FAILED(catalog.GetItems().ListItems(&items));
+  std::erase_if(items, [&](const CatalogItem& item) { return item.path != path; });
+  if (items.empty()) return ReportError(E_FAIL, path);
+  const bool found = std::ranges::count(items, kItemTypeFeatureClass, &CatalogItem::type) != 0;
+  return found ? S_OK : ReportError(kErrNotSupported, path);
+}
+
+int ChangeByXml(const std::shared_ptr<Session>& session,
+                HRESULT (ExtendedCatalog::*change)(std::string_view), const std::string& xml) {
+  return WhenSetup(session, [&](const Session& open) {
+    RETURN_IF_FAILED(CheckXmlArgument(xml));
+    return (open.Catalog().*change)(xml);
+  });
+}
+
+}  // namespace
+
+int Cartovault::CreateFeatureDataset(const std::string& featureDatasetDefinition) {
+  RETURN_IF_FAILED(ChangeByXml(m_session, &ExtendedCatalog::CreateFeatureDatasetFromDefinition,
+                               featureDatasetDefinition));
+  return S_OK;
+}
+
+int Cartovault::CreateFeatureDataset(const std::wstring& path,
+                                     const SpatialReference& spatialReference) {
+  return WhenSetup(m_session, [&](const Session& session) {
+    InterfacePtr<ISpatialReference> reference;
+    RETURN_IF_FAILED(ConvertSpatialReference(spatialReference, &reference));
+    RETURN_IF_FAILED(session.Catalog().CreateFeatureDataset(FromWide(path), reference));
+    return S_OK;
+  });
+}
+
+int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType,
+                       const std::wstring& newName) {
+  return WhenSetup(m_session, [&](const Session& session) {
+    ExtendedCatalog& catalog = session.Catalog();
+    if (IsTableTypeName(datasetType)) return catalog.RenameTable(FromWide(newName), FromWide(path));
+    if (datasetType != kFeatureDatasetTypeName) {
+      return ReportError(kErrNotSupported, FromWide(datasetType));
+    }
+    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, FromWide(path)));
+    return catalog.RenameFeatureDataset(FromWide(path), FromWide(newName));
+  });
+}
+
+int Cartovault::Move(const std::wstring& path, const std::wstring& newParentPath) {
+  return WhenSetup(m_session, [&](const Session& session) {
+    RETURN_IF_FAILED(CheckIsFeatureClass(session.Catalog(), FromWide(path)));
+    return session.Catalog().MoveDataset(FromWide(path), FromWide(newParentPath));
+  });
+}
+
+int Cartovault::Delete(const std::wstring& path, const std::wstring& datasetType) {
+  return WhenSetup(m_session, [&](const Session& session) {
+    ExtendedCatalog& catalog = session.Catalog();
+    if (IsTableTypeName(datasetType)) return catalog.DeleteTable(QueryName(FromWide(path)));
+    if (datasetType != kFeatureDatasetTypeName) {
+      return ReportError(kErrNotSupported, FromWide(datasetType));
+    }
+    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, FromWide(path)));
+    return catalog.DeleteFeatureDataset(FromWide(path));
+  });
+}
+
+int Cartovault::CreateDomain(const std::string& domainDefinition) {
+  return ChangeByXml(m_session, &ExtendedCatalog::CreateDomain, domainDefinition);
+}
+
+int Cartovault::AlterDomain(const std::string& domainDefinition) {
+  return ChangeByXml(m_session, &ExtendedCatalog::AlterDomain, domainDefinition);
+}
+
+int Cartovault::DeleteDomain(const std::wstring& domainName) {
+  return WhenSetup(m_session, [&](const Session& session) {
+    return session.Catalog().DeleteDomain(FromWide(domainName));
+  });
+}
+
+int Cartovault::CompactDatabase() {
+  return WhenSetup(m_session,
+                   [](const Session& session) { return session.Catalog().CompactDatabase(); });
+}
+
+}  // namespace TabrinxAPI

@@ -1,0 +1,22 @@
+// How callers name datasets and their types.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+inline constexpr std::wstring_view kFeatureDatasetTypeName = L"Feature Dataset";
+inline constexpr std::wstring_view kWorkspaceTypeName = L"Workspace";
+
+inline bool IsTableTypeName(std::wstring_view type) {
+  return type == L"Table" || type == L"Feature Class" || type == L"AbstractTable" ||
+         type == L"Raster Dataset" || type == L"Raster Catalog";
+}
+
+// The name of the table at a path: its last part.
+inline std::u16string QueryName(TextView path) { return WorkspacePath(path).GetFileName(); }
+
+}  // namespace tabrinx
