@@ -11,6 +11,8 @@
 #include "api/tabrinxapi.h"
 #include "catalog/locks/lock_manager.h"
 #include "catalog/system_names.h"
+#include "tests/api/sample_datasets.h"
+#include "tests/api/shape_samples.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -47,6 +49,7 @@ constexpr int kNewKey = 7;
 constexpr int kLaterKey = 100;
 
 // An open Cartovault whose table has kFirstKeys. `row` is that of key 1, with kNewKey set in it.
+// The Cartovault also has what the documented examples make, with one row in `roads`.
 struct Scene {
   std::wstring path;
   std::wstring otherPath;
@@ -56,6 +59,24 @@ struct Scene {
   Table table;
   EnumRows rows;
   Row row;
+
+  // Arguments and outputs, made while there is memory.
+  const Examples& examples = Documented();
+  const std::wstring empty, dataset = L"\\Transport", datasetType = L"Feature Dataset",
+                            roadsPath = L"\\Transport\\Roads", roadsType = L"Feature Class";
+  const SpatialReference reference = SystemWithId(32633);
+  const std::vector<FieldDef> fields = FeatureFields(kGeometryPolygon, reference);
+  const IndexDef index{L"ByText", L"S"};
+  const std::unique_ptr<ShapeBuffer> shape = SampleShape(kShapePolyline, /*finished=*/false);
+  const std::string newDomain = Replaced(examples.domain, "Surfaces", "Others"),
+                    newClass = Replaced(examples.featureClass, "Roads", "Rails"),
+                    newField = Replaced(examples.field, "Surface<", "Verge<");
+  Table roads;
+  std::string xml;
+  std::vector<std::string> xmls;
+  std::vector<std::wstring> names;
+  std::vector<FieldDef> fieldsOut;
+  std::vector<IndexDef> indexesOut;
 };
 
 int RunSql(Scene& scene) {
@@ -75,6 +96,29 @@ int LoadAndClose(Scene& scene) {
   int result = scene.table.LoadOnlyMode(true);
   if (result == kOk) result = scene.table.Insert(scene.row);
   return std::min(result, CloseCartovault(scene.vault));
+}
+
+int InsertAndFindShape(Scene& scene) {
+  int result = scene.roads.CreateRowObject(scene.row);
+  if (result == kOk) result = scene.row.SetGeometry(*scene.shape);
+  if (result == kOk) result = scene.roads.Insert(scene.row);
+  if (result == kOk) {
+    result = scene.roads.Search(scene.text, scene.empty, Envelope(0, 50, 10, 60), true, scene.rows);
+  }
+  while (result == kOk && (result = scene.rows.Next(scene.row)) == kOk) {
+    result = scene.row.GetGeometry(*scene.shape);
+  }
+  scene.rows.Close();
+  return result;
+}
+
+int AskEverything(Scene& s) {
+  return std::min({s.roads.GetFields(s.fieldsOut), s.roads.GetIndexes(s.indexesOut),
+                   s.roads.GetIndexes(s.xmls), s.roads.GetDefinition(s.xml),
+                   s.roads.GetDocumentation(s.xml), s.vault.GetDomains(s.names),
+                   s.vault.GetDatasetDefinition(s.dataset, s.datasetType, s.xml),
+                   s.vault.GetChildDatasets(s.dataset, s.roadsType, s.names),
+                   s.vault.GetRelatedDatasetDefinitions(s.roadsPath, s.empty, s.empty, s.xmls)});
 }
 
 int DeleteAll(Scene& scene) { return DeleteCartovault(scene.path); }
@@ -104,6 +148,26 @@ const Operation kOperations[] = {
     {RunSql, L"CREATE INDEX ByText ON LongNamedTable (S)"},
     {RunSql, L"DROP INDEX LongNamedTable.ByKey"},
     {DeleteAll},
+    {InsertAndFindShape, L"*"},
+    {AskEverything},
+    {[](Scene& s) { return s.table.AddField(s.fields[2]); }},
+    {[](Scene& s) { return s.table.DeleteField(s.text); }, L"S"},
+    {[](Scene& s) { return s.table.AddIndex(s.index); }},
+    {[](Scene& s) { return s.roads.AddField(s.newField); }},
+    {[](Scene& s) { return s.roads.AlterField(s.examples.field); }},
+    {[](Scene& s) { return s.roads.DeleteField(s.text); }, L"Surface"},
+    {[](Scene& s) { return s.roads.AddIndex(s.examples.index); }},
+    {[](Scene& s) { return s.roads.EnableSubtypes(s.text, s.examples.subtype); }, L"Class"},
+    {[](Scene& s) { return s.roads.SetDocumentation(s.newDomain); }},
+    {[](Scene& s) { return s.vault.CreateTable(s.text, s.fields, s.empty, s.roads); }, L"Parks"},
+    {[](Scene& s) { return s.vault.CreateTable(s.newClass, s.dataset, s.roads); }},
+    {[](Scene& s) { return s.vault.CreateFeatureDataset(s.text, s.reference); }, L"\\Water"},
+    {[](Scene& s) { return s.vault.CreateDomain(s.newDomain); }},
+    {[](Scene& s) { return s.vault.Rename(s.roadsPath, s.roadsType, s.text); }, L"Streets"},
+    {[](Scene& s) { return s.vault.Rename(s.dataset, s.datasetType, s.text); }, L"Traffic"},
+    {[](Scene& s) { return s.vault.Move(s.roadsPath, s.text); }, L"\\"},
+    {[](Scene& s) { return s.vault.Delete(s.dataset, s.datasetType); }},
+    {[](Scene& s) { return s.vault.CompactDatabase(); }},
 };
 
 void Require(bool condition, const char* what) {
@@ -140,10 +204,24 @@ Keys CheckedKeys(Scene& scene) {
 
 void CheckNoLockIsLeft(const std::wstring& path) {
   tabrinx::LockManager rival{tabrinx::Path(tabrinx::FromWide(path))};
-  for (const char16_t* table : {u"LongNamedTable", tabrinx::kSystemCatalogTable,
-                                tabrinx::kItemsTable, tabrinx::kDBTuneTable}) {
+  for (const char16_t* table :
+       {u"LongNamedTable", u"Roads", tabrinx::kItemRelationshipsTable, tabrinx::kSystemCatalogTable,
+        tabrinx::kItemsTable, tabrinx::kDBTuneTable}) {
     Require(rival.SetLock(table, tabrinx::LockKind::kExclusiveSchema) == kOk, "a lock is left");
   }
+}
+
+// Each feature class that is listed below `parent` opens, lies at its path and can be described.
+void CheckDatasets(Scene& scene, const std::wstring& parent) {
+  std::vector<std::wstring> paths;
+  Require(scene.vault.GetChildDatasets(parent, scene.roadsType, paths) == kOk, "listing");
+  for (const std::wstring& path : paths) {
+    Require(path.starts_with(parent) &&
+                scene.vault.GetDatasetDefinition(path, scene.roadsType, scene.xml) == kOk,
+            "a feature class and its item are apart");
+  }
+  Require(scene.vault.GetChildDatasets(parent, scene.datasetType, paths) == kOk, "listing");
+  for (const std::wstring& path : paths) CheckDatasets(scene, path);
 }
 
 void CheckAftermath(Scene& scene, const Operation& operation, int result) {
@@ -166,6 +244,7 @@ void CheckAftermath(Scene& scene, const Operation& operation, int result) {
   Require(CloseCartovault(scene.vault) == kOk, "closing");
   OpenTable(scene);
   Require(CheckedKeys(scene) == keys, "the rows after reopening");
+  CheckDatasets(scene, L"\\");
   if (result < 0 && fs::exists(scene.otherPath)) {
     Require(CreateCartovault(scene.otherPath, scene.other) == kOk, "the remains are in the way");
   }
@@ -183,7 +262,8 @@ int64_t Attempt(const fs::path& original, const Operation& operation, int64_t fi
     scene.otherPath = fs::path(folder.Narrow("b.kvt")).wstring();
     scene.text = operation.text;
     OpenTable(scene);
-    Require(scene.table.Search(L"*", L"K = 1", true, scene.rows) == kOk &&
+    Require(scene.vault.OpenTable(scene.roadsPath, scene.roads) == kOk &&
+                scene.table.Search(L"*", L"K = 1", true, scene.rows) == kOk &&
                 scene.rows.Next(scene.row) == kOk && scene.row.SetInteger(L"K", kNewKey) == kOk &&
                 scene.row.SetString(L"S", L"long enough to move the row") == kOk,
             "setting the scene");
@@ -213,6 +293,14 @@ void MakeOriginal(const fs::path& path) {
   for (const int key : kFirstKeys) {
     run(L"INSERT INTO LongNamedTable (K, S) VALUES (" + std::to_wstring(key) + L", 'x')");
   }
+  scene.text = L"*";
+  Require(
+      scene.vault.CreateDomain(scene.examples.domain) == kOk &&
+          scene.vault.CreateFeatureDataset(scene.examples.featureDataset) == kOk &&
+          scene.vault.CreateTable(scene.examples.featureClass, scene.dataset, scene.roads) == kOk &&
+          scene.roads.AddField(scene.examples.field) == kOk &&
+          InsertAndFindShape(scene) == kNothing,
+      "making the datasets");
 }
 
 }  // namespace

@@ -1,11 +1,11 @@
 #include "tests/xml/examples.h"
 
-#include <fstream>
 #include <sstream>
 #include <stdexcept>
 
 #include "system/objects/error_manager.h"
 #include "system/text/bstr.h"
+#include "tests/support/documented_example.h"
 #include "xml/contexts/domain_context.h"
 #include "xml/contexts/feature_dataset_context.h"
 #include "xml/contexts/field_contexts.h"
@@ -16,20 +16,6 @@
 #include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
-namespace {
-
-std::string ExampleUnder(const std::string& heading) {
-  std::stringstream file;
-  file << std::ifstream(DOCS_FOLDER "/definitions.md").rdbuf();
-  const std::string page = file.str();
-  const std::string fence = "```xml\n";
-  const size_t start = page.find(fence, page.find("### " + heading + "\n"));
-  if (start == std::string::npos) throw std::runtime_error("no example under " + heading);
-  const std::string rest = page.substr(start + fence.size());
-  return rest.substr(0, rest.find("\n```"));
-}
-
-}  // namespace
 
 const Examples& Documented() {
   static const Examples examples = {ExampleUnder("Domain"),
