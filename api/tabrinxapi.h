@@ -603,6 +603,7 @@ class TABRINX_EXPORT IndexDef {
   // The names of its fields, with ", " between them.
   int GetFields(std::wstring& fields) const;
   int SetFields(const std::wstring& fields);
+  // No index refuses equal values, so one that you add reads back as not unique.
   int GetIsUnique(bool& isUnique) const;
   int SetIsUnique(bool isUnique);
 
@@ -844,7 +845,7 @@ class TABRINX_EXPORT Table {
   int DeleteField(const std::wstring& fieldName);
 
   // Builds an index from an Index element, or from an IndexDef that names exactly one field (else
-  // kFieldNotFound).
+  // kFieldNotFound). A name that is taken gets a number.
   int AddIndex(const std::string& indexDefinition);
   int AddIndex(const IndexDef& index);
   // kIndexNotFound for an unknown name.

@@ -77,11 +77,14 @@ class DefinitionsTest : public VaultTest {
 
     std::vector<std::string> indexes, copied;
     ASSERT_EQ(original.GetIndexes(indexes), kOk);
+    std::vector<IndexDef> given;
+    ASSERT_EQ(copy.GetIndexes(given), kOk);
+    for (std::wstring name; const IndexDef& index : given) {
+      index.GetName(name);
+      ASSERT_EQ(copy.DeleteIndex(name), kOk) << name << TakeErrors();
+    }
     for (const std::string& index : indexes) {
-      // Those of the object id and the shape come with the table.
-      if (index.find("<Name>By") != index.npos) {
-        ASSERT_EQ(copy.AddIndex(index), kOk) << index << TakeErrors();
-      }
+      ASSERT_EQ(copy.AddIndex(index), kOk) << index << TakeErrors();
     }
     ASSERT_EQ(copy.GetIndexes(copied), kOk);
     EXPECT_EQ(copied.size(), indexes.size());
@@ -159,7 +162,7 @@ TEST_F(DefinitionsTest, TablesFromFieldsAndFromSqlCanBeCopied) {
   ASSERT_EQ(m_vault.CreateTable(L"Sketches", FeatureFields(kGeometryMultipoint), L"", table), kOk);
   ExpectCopyToBeAlike(table, L"");
 
-  Run(L"CREATE TABLE Plain (ID OBJECTID, G GLOBALID NOT NULL, S VARCHAR(5) DEFAULT ' <&' NOT NULL, "
+  Run(L"CREATE TABLE Plain (ID OBJECTID, G GLOBALID NOT NULL, S VARCHAR(5) NOT NULL DEFAULT ' <&', "
       L"D DOUBLE PRECISION DEFAULT 0.1, H SMALLINT DEFAULT -3)");
   Run(L"CREATE INDEX ByText ON Plain (S)");
   ASSERT_EQ(m_vault.OpenTable(L"Plain", table), kOk);

@@ -48,10 +48,13 @@ class FeaturesTest : public VaultTest {
     EXPECT_EQ(m_table.Search(L"ID", where, area, true, m_rows), kOk);
     return ReadAll(m_rows);
   }
-  ptrdiff_t CountSpatialIndexFiles() const {
-    return std::ranges::count_if(std::filesystem::directory_iterator(m_path), [](const auto& file) {
-      return file.path().extension() == ".spx";
-    });
+  // The spatial index is in use once its cells have a size.
+  bool HasGridSize() const {
+    std::string definition;
+    EXPECT_EQ(m_table.GetDefinition(definition), kOk);
+    const std::string tag = "<GridSize0>";
+    const size_t place = definition.find(tag);
+    return place != definition.npos && std::stod(definition.substr(place + tag.size())) > 0;
   }
   Lines Measures() { return Select(L"SELECT Shape_Length, Shape_Area FROM F"); }
 
@@ -140,10 +143,10 @@ TEST_F(FeaturesTest, RectanglesFindWhatATestOfEveryBoxFinds) {
     };
     fill(600);
     search();
-    const auto indexFiles = CountSpatialIndexFiles();
+    EXPECT_FALSE(HasGridSize());
     ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
     ASSERT_EQ(m_table.LoadOnlyMode(false), kOk);
-    EXPECT_EQ(CountSpatialIndexFiles(), indexFiles + 1);
+    EXPECT_TRUE(HasGridSize());
     fill(200);
     Reopen();
     ASSERT_EQ(m_vault.OpenTable(name, m_table), kOk);

@@ -34,11 +34,9 @@ class TableSchemaTest : public VaultTest, public testing::WithParamInterface<boo
     Lines lines;
     for (const IndexDef& index : indexes) {
       std::wstring name, fields;
-      bool isUnique = false;
       index.GetName(name);
       index.GetFields(fields);
-      index.GetIsUnique(isUnique);
-      if (fields != L"ID") lines.push_back(name + L": " + fields + (isUnique ? L" unique" : L""));
+      if (fields != L"ID") lines.push_back(name + L": " + fields);
     }
     return lines;
   }
@@ -100,10 +98,10 @@ TEST_P(TableSchemaTest, AnOlderRowIsStoredByFieldNameOrRefused) {
 }
 
 TEST_P(TableSchemaTest, IndexesComeAndGo) {
-  ASSERT_EQ(m_table.AddIndex(IndexDef(L"ByA", L"a", true)), kOk);
+  ASSERT_EQ(m_table.AddIndex(IndexDef(L"ByA", L"a")), kOk);
   ASSERT_EQ(m_table.AddIndex(Replaced(Documented().index, "Class", "B")), kOk);
   EXPECT_EQ(m_table.AddIndex(IndexDef(L"Both", L"A, B")), kFieldNotFound);
-  EXPECT_THAT(Indexes(), ElementsAre(L"ByA: A unique", L"ByB: B"));
+  EXPECT_THAT(Indexes(), ElementsAre(L"ByA: A", L"ByB: B"));
   EXPECT_EQ(Select(L"SELECT ID FROM T WHERE A = 3 AND B = 4"), Lines{L"2"});
 
   std::vector<IndexDef> appended(9);
