@@ -237,6 +237,16 @@ TEST_F(CatalogTest, UsersShareOneObjectUntilTheLastGivesItBack) {
   }
 }
 
+TEST_F(CatalogTest, CachedTableThatIsOpenedAgainHasTheFieldsThatAnotherGaveIt) {
+  Datafile* table = nullptr;
+  ASSERT_EQ(m_catalog.CreateTable(u"Parcels", NumberFields(), {}, &table), S_OK);
+  ASSERT_EQ(m_other.Open(), S_OK);
+  const InterfacePtr<Field> field = MakeField(u"Added", qarvFieldTypeDouble);
+  ASSERT_EQ(OpenTable(m_other, u"Parcels", kReadWrite)->AddField(field), S_OK);
+  ASSERT_EQ(OpenTable(m_catalog, u"Parcels", kReadOnly), table);
+  EXPECT_NE(table->GetSchema().fields->Find(u"Added"), kNoField);
+}
+
 TEST_F(CatalogTest, LocksKeepTwoWritersInStepWhoeverClosesLast) {
   ASSERT_EQ(m_other.Open(), S_OK);
   ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
