@@ -61,13 +61,25 @@ HRESULT Catalog::MakeMarkedTable(std::u16string_view name, const TableEntry& ent
 }
 
 void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view newName) {
-  if (FindCachedTable(oldName) == nullptr) return;
+  Datafile* table = FindCachedTable(oldName);
+  if (table == nullptr) return;
+  // All that needs memory comes first. The new name may still have users of a deleted table.
+  const HRESULT prepared = Guarded([&] {
+    auto& retired = m_tables[std::u16string(newName)].retired;
+    retired.reserve(retired.size() + m_tables.find(oldName)->second.retired.size());
+    table->SetName(newName);
+    return S_OK;
+  });
+  if (FAILED(prepared)) {
+    // Under the old name it would write without the table's locks.
+    table->Retire();
+    table->Close();
+    return;
+  }
   DatafileHashEntry from = std::move(m_tables.extract(m_tables.find(oldName)).mapped());
-  // The new name may still have users of a table that was deleted.
-  DatafileHashEntry& to = m_tables[std::u16string(newName)];
+  DatafileHashEntry& to = m_tables.find(newName)->second;
   to.datafile = std::move(from.datafile);
   to.mark = std::move(from.mark);
-  to.datafile->SetName(newName);
   to.refCount += from.refCount;
   std::ranges::move(from.retired, std::back_inserter(to.retired));
 }

@@ -76,7 +76,10 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
     return FAILED(found) ? found : kErrTableExists;
   }
   entry.id = writer.GetNextTableId();
-  while (entry.id < INT32_MAX && MayHoldRows(entry.id)) ++entry.id;
+  const auto isTaken = [&](int32_t id) {
+    return MayHoldRows(id) || DeletedRowFilePath(id).Exists();
+  };
+  while (entry.id < INT32_MAX && isTaken(entry.id)) ++entry.id;
   RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, keyword, table));
   const HRESULT result = writer.Insert(entry.id, name, entry.format);
   if (FAILED(result)) table->datafile->Delete();
@@ -87,6 +90,9 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
 bool Catalog::MayHoldRows(int32_t tableId) {
   const Path path = FindFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
   if (!path.Exists()) return false;
+  // Its creator did not get as far as the first record, so it would not open.
+  int64_t size = 0;
+  if (File(path).GetSize(&size) && size <= FileHeader::kSize) return false;
   TableSubfile rowFile(path);
   return !rowFile.Open(eReadOnly) || rowFile.GetMaxObjectID() > 0 || rowFile.GetRowCount() > 0;
 }
@@ -162,12 +168,17 @@ HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
   RETURN_IF_FAILED(writer.Delete(tableId));
   DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
   const Path last = DeletedRowFilePath(tableId);
-  for (const std::u16string& name : ListTableFiles(last)) {
+  const std::vector<std::u16string> names = ListTableFiles(last);
+  // Without even `last` among them, the folder could not be listed.
+  bool areOthersGone = !names.empty();
+  for (const std::u16string& name : names) {
     const Path file = m_folder / name;
     if (file == last || IsLockFileName(name)) continue;
-    file.IsDirectory() ? File::RemoveDirectoryTree(file) : File::Delete(file);
+    const bool isGone = file.IsDirectory() ? File::RemoveDirectoryTree(file) : File::Delete(file);
+    areOthersGone = areOthersGone && isGone;
   }
-  File::Delete(last);
+  // Otherwise it stays, so that the next change of the tables tries again.
+  if (areOthersGone) File::Delete(last);
   return S_OK;
 }
 
@@ -216,9 +227,11 @@ HRESULT Catalog::RenameTable(std::u16string_view oldName, std::u16string_view ne
   // one, and write to it at the same time as those who use the new.
   TableClaim claim;
   RETURN_IF_FAILED(ClaimEntry(oldName, entry, &claim));
+  const std::u16string oldCompanion = CompanionName(oldName);
+  const std::u16string newCompanion = CompanionName(newName);
   RETURN_IF_FAILED(writer.SetName(entry.id, newName));
+  RenameCachedTable(oldCompanion, newCompanion);
   RenameCachedTable(oldName, newName);
-  RenameCachedTable(CompanionName(oldName), CompanionName(newName));
   return S_OK;
 }
 

@@ -6,6 +6,7 @@
 #include "catalog/system_names.h"
 #include "system/objects/error_manager.h"
 #include "tests/catalog/dataset_fixture.h"
+#include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 #include "xml/stored_definition.h"
 
@@ -373,6 +374,40 @@ TEST_F(DatasetsTest, OneProcessChangesDatasetsWhileOthersRead) {
   ASSERT_EQ(m_other.Open(), S_OK);
   EXPECT_EQ(m_other.CreateDomain(DomainXml("D")), kErrWorkspaceReadOnly);
   std::filesystem::permissions(m_path.Text(), std::filesystem::perms::owner_all);
+}
+
+// Most of their calls are refused, since the other has just taken the name or the table away.
+TEST_F(DatasetsTest, RacingProcessesLeaveEveryTableWithOneItem) {
+  m_catalog.Close();
+  m_other.Close();
+  const auto race = [&] {
+    ExtendedCatalog catalog(m_path);
+    if (FAILED(catalog.Open())) return 1;
+    for (int round = 0; round < 8; ++round) {
+      catalog.DeleteTable(u"Y");
+      MakeTable(catalog, u"\\Net", TableXml("X", {{"N", "B"}}));
+      catalog.RenameTable(u"Y", u"\\Net\\X");
+      catalog.MoveDataset(u"\\Net\\Y", u"");
+      if (round % 4 == 0) catalog.CompactDatabase();
+    }
+    return 0;
+  };
+  ChildProcess first(race), second(race);
+  ASSERT_EQ(first.Wait(), 0);
+  ASSERT_EQ(second.Wait(), 0);
+
+  ASSERT_EQ(m_other.Open(), S_OK);
+  Picture items = PictureOfItems(m_other);
+  Picture tables = PictureOfTables(m_other);
+  ASSERT_GT(tables.size(), m_tables.size());
+  for (const std::string name : {"X", "Y"}) {
+    if (tables.erase(name) == 0) continue;
+    EXPECT_THAT(items[name], testing::AnyOf("\\Net\\" + name + " (OID N) in Net uses B",
+                                            "\\" + name + " (OID N) in root uses B"));
+    items.erase(name);
+  }
+  EXPECT_EQ(items, m_items);
+  EXPECT_EQ(tables, m_tables);
 }
 
 }  // namespace
