@@ -25,11 +25,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// How many calls of an operation the short run tries for each fault.
+// How many calls of an operation the short run tries for each fault. Under the address sanitizer a
+// trial takes many times as long, so each operation meets only every so many of the faults.
 #ifdef __SANITIZE_ADDRESS__
 constexpr int64_t kSampleSize = 1;
+constexpr int kFaultThinning = 4;
 #else
 constexpr int64_t kSampleSize = 2;
+constexpr int kFaultThinning = 1;
 #endif
 
 constexpr int64_t kScatter = 7919;
@@ -291,10 +294,12 @@ constexpr std::pair<Fault, const char*> kFaults[] = {{Fault::kDeath, "death"},
 int Torture(std::optional<int64_t> stride, std::string_view namePart) {
   int64_t trialCount = 0;
   int64_t failureCount = 0;
+  int faultCount = 0;
   for (const Operation& operation : MakeOperations()) {
     if (operation.name.find(namePart) == std::string::npos) continue;
     Trials trials(operation);
     for (const auto& [fault, faultName] : kFaults) {
+      if (!stride && faultCount++ % kFaultThinning != 0) continue;
       const int64_t calls = trials.CountCalls(fault);
       const int64_t step = stride.value_or(calls / kSampleSize + 1);
       // The first call varies, or a sample would always miss the same ones.
