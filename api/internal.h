@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdlib>
+#include <cstring>
+#include <span>
 
 #include "api/tabrinxapi.h"
 #include "platform/guarded.h"
@@ -23,6 +25,15 @@ bool GrowBuffer(Bytes& bytes, uint32_t size) {
   bytes.buffer = static_cast<uint8_t*>(block);
   bytes.allocatedSize = size;
   return true;
+}
+
+// Makes a ByteArray or ShapeBuffer hold these bytes.
+template <class Bytes>
+HRESULT FillBuffer(Bytes& bytes, std::span<const uint8_t> contents) {
+  const auto size = static_cast<uint32_t>(contents.size());
+  if (!GrowBuffer(bytes, size)) return E_OUTOFMEMORY;
+  if (size != 0) std::memcpy(bytes.buffer, contents.data(), size);
+  return StoreResult(&bytes.usedSize, size);
 }
 
 // The body of a getter or setter whose copy needs memory.

@@ -1,6 +1,5 @@
 // The accessors of Row. Each type has one Access specialisation; the checks that all of them make
 // stand once, in Get and Set.
-#include <algorithm>
 #include <limits>
 
 #include "api/internal.h"
@@ -117,10 +116,7 @@ struct Access<ByteArray> {
   static HRESULT Read(const Variant& value, ByteArray& out) {
     const InterfacePtr<MemoryBlobStream> stream = value.punkVal;
     if (stream == nullptr) return E_NOINTERFACE;
-    const auto size = static_cast<uint32_t>(stream->Bytes().size());
-    if (!out.Allocate(size)) return E_OUTOFMEMORY;
-    std::ranges::copy(stream->Bytes(), out.buffer);
-    return StoreResult(&out.usedSize, size);
+    return FillBuffer(out, stream->Bytes());
   }
   static HRESULT Write(const ByteArray& in, Variant& value) {
     if (in.usedSize > in.allocatedSize) return E_INVALIDARG;

@@ -1,7 +1,5 @@
 #include "api/rows/row_geometry.h"
 
-#include <algorithm>
-
 #include "api/internal.h"
 #include "system/geometry/geometry.h"
 #include "system/objects/error_manager.h"
@@ -53,11 +51,7 @@ HRESULT GetGeometry(const RowBuffer& row, TabrinxAPI::ShapeBuffer& out) {
   if (record->value.IsNull()) return E_FAIL;
   const InterfacePtr<IQARVShape2> stored = ShapeIn(record->value);
   if (stored == nullptr) return E_NOINTERFACE;
-  const Bytes shape = stored->GetShapeBytes();
-  const auto size = static_cast<uint32_t>(shape.size());
-  if (!out.Allocate(size)) return E_OUTOFMEMORY;
-  std::ranges::copy(shape, out.buffer);
-  return StoreResult(&out.usedSize, size);
+  return FillBuffer(out, stored->GetShapeBytes());
 }
 
 HRESULT SetGeometry(const RowBuffer& row, const TabrinxAPI::ShapeBuffer& in) {

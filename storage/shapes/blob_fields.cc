@@ -187,16 +187,29 @@ uint32_t Decoder::CopyOffsets(uint64_t count, uint32_t first) {
   return offset;
 }
 
-void Decoder::CopyPoints(uint32_t count, EmptyPoints emptyPoints) {
+// Reading shapes spends its time here. The loop keeps off the members, which the compiler would
+// have to load again after every byte that is stored.
+[[gnu::flatten]] void Decoder::CopyPoints(uint32_t count, EmptyPoints emptyPoints) {
+  uint8_t* out = Reserve(count * kShapePointSize);
+  if (!m_ok) return;
+  const Axes axes = *this;
+  const uint8_t* in = m_in;
+  const uint8_t* const end = m_inEnd;
+  const auto addDelta = [&](int64_t* running) {
+    int64_t delta = 0;
+    in = ReadVarInt64(in, end, &delta);
+    *running = static_cast<uint64_t>(*running) + static_cast<uint64_t>(delta);
+    return in != nullptr;
+  };
   int64_t storedX = 0;
   int64_t storedY = 0;
-  for (uint32_t i = 0; i < count && m_ok; ++i) {
-    GetNext(&storedX);
-    GetNext(&storedY);
+  for (uint32_t i = 0; i < count; ++i, out += kShapePointSize) {
+    if (!addDelta(&storedX) || !addDelta(&storedY)) return Fail();
     const bool empty = emptyPoints == EmptyPoints::kAllowed && storedX == kNaNValue;
-    Put<double>(empty ? NaNDouble : x.Decode(storedX));
-    Put<double>(empty ? NaNDouble : y.Decode(storedY));
+    StoreLittleEndian<double>(out, empty ? NaNDouble : axes.x.Decode(storedX));
+    StoreLittleEndian<double>(out + sizeof(double), empty ? NaNDouble : axes.y.Decode(storedY));
   }
+  m_in = in;
 }
 
 void Decoder::CopyValues(uint32_t count, const Axis& axis, bool withMarks) {
