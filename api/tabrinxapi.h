@@ -19,7 +19,8 @@
 // neither. Names and paths match in any case, and a table's name is unique in its Cartovault.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
-// that is not UTF-8, gives kInvalidArgument.
+// that is not UTF-8, gives kInvalidArgument; one that breaks the schema gives kFailure. What needs
+// a table's catalogue item answers kItemNotFound for a table that has none.
 //
 // Lifetimes. Objects may be closed and destroyed in any order. Closing a Cartovault unbinds its
 // Tables and empties its cursors; a Row and a FieldInfo keep what they hold.
@@ -940,7 +941,8 @@ class TABRINX_EXPORT Cartovault {
   // that is taken, the second replaces the domain of that name.
   int CreateDomain(const std::string& domainDefinition);
   int AlterDomain(const std::string& domainDefinition);
-  // Also one that fields still name.
+  // Also one that fields still name; GetDefinition of their table then gives kDomainNotFound until
+  // they are altered or deleted.
   int DeleteDomain(const std::wstring& domainName);
   int GetDomainDefinition(const std::wstring& domainName, std::string& domainDefinition) const;
   // The names of all domains.

@@ -88,6 +88,9 @@ class TabrinxStore {
     return count;
   }
 
+  void HoldLock(bool hold) {
+    Require((hold ? m_table.SetWriteLock() : m_table.FreeWriteLock()) == kOk);
+  }
   std::string Folder() const { return m_folder.Narrow(""); }
 
  private:
@@ -151,6 +154,7 @@ class SqliteStore {
     return count;
   }
 
+  void HoldLock(bool hold) { Run(hold ? "BEGIN IMMEDIATE" : "COMMIT"); }
   std::string Folder() const { return m_folder.Narrow(""); }
 
  private:
@@ -225,6 +229,13 @@ void Rectangles(benchmark::State& state) {
   }
 }
 
+template <class Store>
+void RectanglesUnderOneLock(benchmark::State& state) {
+  LoadedStore<Store>().HoldLock(true);
+  Rectangles<Store>(state);
+  LoadedStore<Store>().HoldLock(false);
+}
+
 #define COMPARE(Job)                                                                  \
   BENCHMARK(Job<TabrinxStore>)->Name(#Job "/Tabrinx")->Unit(benchmark::kMillisecond); \
   BENCHMARK(Job<SqliteStore>)->Name(#Job "/SQLite")->Unit(benchmark::kMillisecond)
@@ -232,5 +243,6 @@ void Rectangles(benchmark::State& state) {
 COMPARE(Load);
 COMPARE(ReadAll);
 COMPARE(Rectangles);
+COMPARE(RectanglesUnderOneLock);
 
 }  // namespace
