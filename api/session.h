@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "api/internal.h"
+#include "system/objects/error_count.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 
@@ -94,6 +96,18 @@ int WhenSetup(const State& state, Body&& body) noexcept {
     const std::lock_guard lock(state->Folder().mutex);
     RETURN_IF_FAILED(state->CheckUsable());
     return body(*state);
+  });
+}
+
+// The same for a member whose failure must leave an error record. If nothing below has left one,
+// the record names `subject`.
+template <class State, class Body>
+int WhenSetup(const State& state, std::wstring_view subject, Body&& body) noexcept {
+  return WhenSetup(state, [&](auto& held) {
+    const uint64_t records = CountErrorsOfThisThread();
+    const HRESULT result = body(held);
+    const bool isUnexplained = FAILED(result) && CountErrorsOfThisThread() == records;
+    return isUnexplained ? ReportError(result, FromWide(subject)) : result;
   });
 }
 

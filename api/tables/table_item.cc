@@ -13,14 +13,18 @@ using namespace tabrinx;
 
 namespace {
 
+constexpr std::wstring_view kAllSubtypes = L"The subtypes of the table";
+constexpr std::wstring_view kSubtypeDefinition = L"The subtype definition";
+
 // To the members for documentation, a table without an item is a general failure.
 HRESULT DocumentationResult(HRESULT result, const Datafile& table) {
   return result == kErrItemNotFound ? ReportError(E_FAIL, table.GetName()) : result;
 }
 
 template <class Operation>
-int OnSubtypes(const std::unique_ptr<TableBinding>& binding, Operation operation) {
-  return WhenSetup(binding, [&](const TableBinding& bound) {
+int OnSubtypes(const std::unique_ptr<TableBinding>& binding, std::wstring_view subject,
+               Operation operation) {
+  return WhenSetup(binding, subject, [&](const TableBinding& bound) {
     const Datafile& table = bound.Table();
     return operation(bound.Catalog(), CatalogPath{table.GetName(), table.HasGeometry()});
   });
@@ -55,48 +59,55 @@ int Table::SetDocumentation(const std::string& documentation) {
 
 int Table::EnableSubtypes(const std::wstring& subtypeFieldName,
                           const std::string& subtypeDefinition) {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
-    return catalog.EnableSubtypes(table, FromWide(subtypeFieldName), subtypeDefinition);
-  });
+  return OnSubtypes(
+      m_binding, kSubtypeDefinition, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+        RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
+        return catalog.EnableSubtypes(table, FromWide(subtypeFieldName), subtypeDefinition);
+      });
 }
 
 int Table::DisableSubtypes() {
-  return OnSubtypes(m_binding, [](ExtendedCatalog& catalog, const CatalogPath& table) {
-    return catalog.DisableSubtypes(table);
-  });
+  return OnSubtypes(m_binding, kAllSubtypes,
+                    [](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      return catalog.DisableSubtypes(table);
+                    });
 }
 
 int Table::CreateSubtype(const std::string& subtypeDefinition) {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
-    return catalog.CreateSubtype(table, subtypeDefinition);
-  });
+  return OnSubtypes(m_binding, kSubtypeDefinition,
+                    [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
+                      return catalog.CreateSubtype(table, subtypeDefinition);
+                    });
 }
 
 int Table::AlterSubtype(const std::string& subtypeDefinition) {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
-    return catalog.AlterSubtype(table, subtypeDefinition);
-  });
+  return OnSubtypes(m_binding, kSubtypeDefinition,
+                    [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      RETURN_IF_FAILED(CheckXmlArgument(subtypeDefinition));
+                      return catalog.AlterSubtype(table, subtypeDefinition);
+                    });
 }
 
 int Table::DeleteSubtype(const std::wstring& subtypeName) {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    return catalog.DeleteSubtype(table, FromWide(subtypeName));
-  });
+  return OnSubtypes(m_binding, subtypeName,
+                    [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      return catalog.DeleteSubtype(table, FromWide(subtypeName));
+                    });
 }
 
 int Table::GetDefaultSubtypeCode(int& code) const {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    return catalog.GetDefaultSubtypeCode(table, &code);
-  });
+  return OnSubtypes(m_binding, kAllSubtypes,
+                    [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      return catalog.GetDefaultSubtypeCode(table, &code);
+                    });
 }
 
 int Table::SetDefaultSubtypeCode(int code) {
-  return OnSubtypes(m_binding, [&](ExtendedCatalog& catalog, const CatalogPath& table) {
-    return catalog.SetDefaultSubtypeCode(table, code);
-  });
+  return OnSubtypes(m_binding, kAllSubtypes,
+                    [&](ExtendedCatalog& catalog, const CatalogPath& table) {
+                      return catalog.SetDefaultSubtypeCode(table, code);
+                    });
 }
 
 }  // namespace TabrinxAPI

@@ -12,10 +12,10 @@ using namespace tabrinx;
 
 namespace {
 
-int ChangeByXml(const std::unique_ptr<TableBinding>& binding,
+int ChangeByXml(const std::unique_ptr<TableBinding>& binding, std::wstring_view subject,
                 HRESULT (ExtendedCatalog::*change)(Datafile*, std::string_view),
                 const std::string& xml) {
-  return WhenSetup(binding, [&](const TableBinding& bound) {
+  return WhenSetup(binding, subject, [&](const TableBinding& bound) {
     RETURN_IF_FAILED(CheckXmlArgument(xml));
     return (bound.Catalog().*change)(&bound.Table(), xml);
   });
@@ -64,14 +64,17 @@ int Table::GetFieldInformation(FieldInfo& information) const {
 }
 
 int Table::AddField(const std::string& fieldDefinition) {
-  return ChangeByXml(m_binding, &ExtendedCatalog::AddFieldFromDefinition, fieldDefinition);
+  return ChangeByXml(m_binding, L"The field definition", &ExtendedCatalog::AddFieldFromDefinition,
+                     fieldDefinition);
 }
 
 int Table::AddField(const FieldDef& field) {
-  return WhenSetup(m_binding, [&](const TableBinding& bound) {
+  std::wstring name;
+  RETURN_IF_FAILED(field.GetName(name));
+  return WhenSetup(m_binding, name, [&](const TableBinding& bound) {
     FieldType type = kFieldInteger;
     field.GetType(type);
-    if (type == kFieldGeometry) return ReportError(kErrNotSupported, u"Adding a geometry field");
+    if (type == kFieldGeometry) return kErrNotSupported;
     InterfacePtr<Field> converted;
     RETURN_IF_FAILED(ConvertFieldDefToField(field, &converted));
     return bound.Catalog().AddField(&bound.Table(), converted);
@@ -79,17 +82,19 @@ int Table::AddField(const FieldDef& field) {
 }
 
 int Table::AlterField(const std::string& fieldDefinition) {
-  return ChangeByXml(m_binding, &ExtendedCatalog::AlterField, fieldDefinition);
+  return ChangeByXml(m_binding, L"The field definition", &ExtendedCatalog::AlterField,
+                     fieldDefinition);
 }
 
 int Table::DeleteField(const std::wstring& fieldName) {
-  return WhenSetup(m_binding, [&](const TableBinding& bound) {
+  return WhenSetup(m_binding, fieldName, [&](const TableBinding& bound) {
     return bound.Catalog().DeleteField(&bound.Table(), FromWide(fieldName));
   });
 }
 
 int Table::AddIndex(const std::string& indexDefinition) {
-  return ChangeByXml(m_binding, &ExtendedCatalog::AddIndex, indexDefinition);
+  return ChangeByXml(m_binding, L"The index definition", &ExtendedCatalog::AddIndex,
+                     indexDefinition);
 }
 
 int Table::AddIndex(const IndexDef& index) {

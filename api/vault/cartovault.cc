@@ -17,9 +17,10 @@ namespace {
 
 // `obtain` gets the catalogue, and opens or creates the table.
 template <class Obtain>
-int BindTable(const std::shared_ptr<Session>& session, Table& table, Obtain obtain) {
+int BindTable(const std::shared_ptr<Session>& session, std::wstring_view subject, Table& table,
+              Obtain obtain) {
   std::unique_ptr<TableBinding> binding;
-  RETURN_IF_FAILED(WhenSetup(session, [&](const Session& open) {
+  RETURN_IF_FAILED(WhenSetup(session, subject, [&](const Session& open) {
     return TableBinding::Make(
         session, [&](Datafile** datafile) { return obtain(open.Catalog(), datafile); }, &binding);
   }));
@@ -33,22 +34,23 @@ Cartovault::Cartovault() = default;
 Cartovault::~Cartovault() { CloseCartovault(*this); }
 
 int Cartovault::OpenTable(const std::wstring& path, Table& table) {
-  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** opened) {
+  return BindTable(m_session, path, table, [&](ExtendedCatalog& catalog, Datafile** opened) {
     return catalog.OpenDatafile(QueryName(FromWide(path)), OpenMode::kReadOnly, opened);
   });
 }
 
 int Cartovault::CreateTable(const std::string& tableDefinition, const std::wstring& parentPath,
                             Table& table) {
-  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** created) {
-    RETURN_IF_FAILED(CheckXmlArgument(tableDefinition));
-    return catalog.CreateTableFromDefinition(FromWide(parentPath), tableDefinition, created);
-  });
+  return BindTable(
+      m_session, L"The table definition", table, [&](ExtendedCatalog& catalog, Datafile** created) {
+        RETURN_IF_FAILED(CheckXmlArgument(tableDefinition));
+        return catalog.CreateTableFromDefinition(FromWide(parentPath), tableDefinition, created);
+      });
 }
 
 int Cartovault::CreateTable(const std::wstring& path, const std::vector<FieldDef>& fields,
                             const std::wstring& configurationKeyword, Table& table) {
-  return BindTable(m_session, table, [&](ExtendedCatalog& catalog, Datafile** created) {
+  return BindTable(m_session, path, table, [&](ExtendedCatalog& catalog, Datafile** created) {
     InterfacePtr<FieldSet> fieldSet;
     RETURN_IF_FAILED(ConvertFieldDefsToFields(fields, &fieldSet));
     const std::u16string fullPath =

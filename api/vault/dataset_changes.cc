@@ -34,14 +34,14 @@ HRESULT CheckIsFeatureClass(ExtendedCatalog& catalog, TextView path) {
   std::vector<CatalogItem> items;
   RETURN_IF_FAILED(catalog.GetItems().ListItems(&items));
   std::erase_if(items, [&](const CatalogItem& item) { return item.path != path; });
-  if (items.empty()) return ReportError(E_FAIL, path);
+  if (items.empty()) return E_FAIL;
   const bool found = std::ranges::count(items, kItemTypeFeatureClass, &CatalogItem::type) != 0;
-  return found ? S_OK : ReportError(kErrNotSupported, path);
+  return found ? S_OK : kErrNotSupported;
 }
 
-int ChangeByXml(const std::shared_ptr<Session>& session,
+int ChangeByXml(const std::shared_ptr<Session>& session, std::wstring_view subject,
                 HRESULT (ExtendedCatalog::*change)(std::string_view), const std::string& xml) {
-  return WhenSetup(session, [&](const Session& open) {
+  return WhenSetup(session, subject, [&](const Session& open) {
     RETURN_IF_FAILED(CheckXmlArgument(xml));
     return (open.Catalog().*change)(xml);
   });
@@ -50,14 +50,15 @@ int ChangeByXml(const std::shared_ptr<Session>& session,
 }  // namespace
 
 int Cartovault::CreateFeatureDataset(const std::string& featureDatasetDefinition) {
-  RETURN_IF_FAILED(ChangeByXml(m_session, &ExtendedCatalog::CreateFeatureDatasetFromDefinition,
+  RETURN_IF_FAILED(ChangeByXml(m_session, L"The feature dataset definition",
+                               &ExtendedCatalog::CreateFeatureDatasetFromDefinition,
                                featureDatasetDefinition));
   return S_OK;
 }
 
 int Cartovault::CreateFeatureDataset(const std::wstring& path,
                                      const SpatialReference& spatialReference) {
-  return WhenSetup(m_session, [&](const Session& session) {
+  return WhenSetup(m_session, path, [&](const Session& session) {
     InterfacePtr<ISpatialReference> reference;
     RETURN_IF_FAILED(ConvertSpatialReference(spatialReference, &reference));
     RETURN_IF_FAILED(session.Catalog().CreateFeatureDataset(FromWide(path), reference));
@@ -67,7 +68,7 @@ int Cartovault::CreateFeatureDataset(const std::wstring& path,
 
 int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType,
                        const std::wstring& newName) {
-  return WhenSetup(m_session, [&](const Session& session) {
+  return WhenSetup(m_session, path, [&](const Session& session) {
     ExtendedCatalog& catalog = session.Catalog();
     if (IsTableTypeName(datasetType)) return catalog.RenameTable(FromWide(newName), FromWide(path));
     if (datasetType != kFeatureDatasetTypeName) {
@@ -79,14 +80,14 @@ int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType
 }
 
 int Cartovault::Move(const std::wstring& path, const std::wstring& newParentPath) {
-  return WhenSetup(m_session, [&](const Session& session) {
+  return WhenSetup(m_session, path, [&](const Session& session) {
     RETURN_IF_FAILED(CheckIsFeatureClass(session.Catalog(), FromWide(path)));
     return session.Catalog().MoveDataset(FromWide(path), FromWide(newParentPath));
   });
 }
 
 int Cartovault::Delete(const std::wstring& path, const std::wstring& datasetType) {
-  return WhenSetup(m_session, [&](const Session& session) {
+  return WhenSetup(m_session, path, [&](const Session& session) {
     ExtendedCatalog& catalog = session.Catalog();
     if (IsTableTypeName(datasetType)) return catalog.DeleteTable(QueryName(FromWide(path)));
     if (datasetType != kFeatureDatasetTypeName) {
@@ -98,15 +99,17 @@ int Cartovault::Delete(const std::wstring& path, const std::wstring& datasetType
 }
 
 int Cartovault::CreateDomain(const std::string& domainDefinition) {
-  return ChangeByXml(m_session, &ExtendedCatalog::CreateDomain, domainDefinition);
+  return ChangeByXml(m_session, L"The domain definition", &ExtendedCatalog::CreateDomain,
+                     domainDefinition);
 }
 
 int Cartovault::AlterDomain(const std::string& domainDefinition) {
-  return ChangeByXml(m_session, &ExtendedCatalog::AlterDomain, domainDefinition);
+  return ChangeByXml(m_session, L"The domain definition", &ExtendedCatalog::AlterDomain,
+                     domainDefinition);
 }
 
 int Cartovault::DeleteDomain(const std::wstring& domainName) {
-  return WhenSetup(m_session, [&](const Session& session) {
+  return WhenSetup(m_session, domainName, [&](const Session& session) {
     return session.Catalog().DeleteDomain(FromWide(domainName));
   });
 }

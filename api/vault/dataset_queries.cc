@@ -9,7 +9,6 @@
 #include "catalog/datasets/extended_catalog.h"
 #include "catalog/items/item_types.h"
 #include "catalog/tables/datafile_ptr.h"
-#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
@@ -51,7 +50,7 @@ HRESULT FindDestinations(ExtendedCatalog& catalog, TextView originPath,
   std::vector<CatalogItem> items;
   RETURN_IF_FAILED(catalog.GetItems().ListItems(&items));
   const CatalogItem* origin = FindOrigin(items, originPath);
-  if (origin == nullptr) return ReportError(kErrItemNotFound, originPath);
+  if (origin == nullptr) return kErrItemNotFound;
 
   std::vector<CatalogRelationship> relationships;
   RETURN_IF_FAILED(catalog.GetRelationships().FindRelationshipsFrom(*origin, &relationships));
@@ -80,10 +79,9 @@ HRESULT FindItemOfNamedType(ExtendedCatalog& catalog, TextView path, TextView ty
                             CatalogItem* item) {
   GUID type = GUID_NULL;
   RETURN_IF_FAILED(catalog.GetItemTypes().FindTypeByName(typeName, &type));
-  HRESULT result = catalog.GetItems().FindItemByPath(path, type, item);
+  RETURN_IF_FAILED(catalog.GetItems().FindItemByPath(path, type, item));
   // The manager lets one type stand for several.
-  if (SUCCEEDED(result) && item->type != type) result = kErrItemNotFound;
-  return result == kErrItemNotFound ? ReportError(result, path) : result;
+  return item->type == type ? S_OK : kErrItemNotFound;
 }
 
 HRESULT GetDefinition(ExtendedCatalog& catalog, TextView path, const std::wstring& typeName,
@@ -115,8 +113,9 @@ void Append(const CatalogItem& item, std::vector<std::string>& definitions) {
 
 // The frame of a question: `ask` gets the catalogue once the answer has been emptied.
 template <class Answer, class Ask>
-int Question(const std::shared_ptr<Session>& session, Answer& answer, Ask ask) {
-  return WhenSetup(session, [&](const Session& open) {
+int Question(const std::shared_ptr<Session>& session, std::wstring_view subject, Answer& answer,
+             Ask ask) {
+  return WhenSetup(session, subject, [&](const Session& open) {
     answer.clear();
     return ask(open.Catalog());
   });
@@ -125,7 +124,7 @@ int Question(const std::shared_ptr<Session>& session, Answer& answer, Ask ask) {
 template <class List>
 int ListChildren(const std::shared_ptr<Session>& session, const std::wstring& parentPath,
                  const std::wstring& type, List& list) {
-  return Question(session, list, [&](ExtendedCatalog& catalog) {
+  return Question(session, parentPath, list, [&](ExtendedCatalog& catalog) {
     std::vector<CatalogItem> items;
     RETURN_IF_FAILED(FindChildItems(catalog, FromWide(parentPath), FromWide(type), &items));
     for (const CatalogItem& item : items) Append(item, list);
@@ -136,7 +135,7 @@ int ListChildren(const std::shared_ptr<Session>& session, const std::wstring& pa
 template <class List>
 int ListRelated(const std::shared_ptr<Session>& session, const std::wstring& path,
                 const std::wstring& relationshipType, const std::wstring& type, List& list) {
-  return Question(session, list, [&](ExtendedCatalog& catalog) {
+  return Question(session, path, list, [&](ExtendedCatalog& catalog) {
     std::vector<CatalogItem> items;
     RETURN_IF_FAILED(FindRelatedItems(catalog, FromWide(path), FromWide(relationshipType),
                                       FromWide(type), &items));
@@ -175,13 +174,13 @@ using namespace tabrinx;
 
 int Cartovault::GetDomainDefinition(const std::wstring& domainName,
                                     std::string& domainDefinition) const {
-  return Question(m_session, domainDefinition, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, domainName, domainDefinition, [&](ExtendedCatalog& catalog) {
     return catalog.GetDomainDefinition(FromWide(domainName), &domainDefinition);
   });
 }
 
 int Cartovault::GetDomains(std::vector<std::wstring>& domainNames) const {
-  return Question(m_session, domainNames, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, L"The domains", domainNames, [&](ExtendedCatalog& catalog) {
     std::vector<CatalogItem> items;
     RETURN_IF_FAILED(catalog.GetItems().ListItems(&items));
     for (const CatalogItem& item : items) {
@@ -195,14 +194,14 @@ int Cartovault::GetDomains(std::vector<std::wstring>& domainNames) const {
 
 int Cartovault::GetDatasetDefinition(const std::wstring& path, const std::wstring& datasetType,
                                      std::string& definition) const {
-  return Question(m_session, definition, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, path, definition, [&](ExtendedCatalog& catalog) {
     return GetDefinition(catalog, FromWide(path), datasetType, &definition);
   });
 }
 
 int Cartovault::GetDatasetDocumentation(const std::wstring& path, const std::wstring& datasetType,
                                         std::string& documentation) const {
-  return Question(m_session, documentation, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, path, documentation, [&](ExtendedCatalog& catalog) {
     CatalogItem item;
     RETURN_IF_FAILED(FindItemOfNamedType(catalog, FromWide(path), FromWide(datasetType), &item));
     documentation = XmlOf(item.documentation);
@@ -235,13 +234,13 @@ int Cartovault::GetRelatedDatasetDefinitions(const std::wstring& path,
 }
 
 int Cartovault::GetDatasetTypes(std::vector<std::wstring>& datasetTypes) const {
-  return Question(m_session, datasetTypes, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, L"The types", datasetTypes, [&](ExtendedCatalog& catalog) {
     return ListTypeNames(catalog.GetItemTypes(), datasetTypes);
   });
 }
 
 int Cartovault::GetDatasetRelationshipTypes(std::vector<std::wstring>& relationshipTypes) const {
-  return Question(m_session, relationshipTypes, [&](ExtendedCatalog& catalog) {
+  return Question(m_session, L"The types", relationshipTypes, [&](ExtendedCatalog& catalog) {
     return ListTypeNames(catalog.GetRelationshipTypes(), relationshipTypes);
   });
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "system/objects/error_count.h"
+
 namespace tabrinx {
 namespace {
 
@@ -95,6 +97,7 @@ const char16_t* StandardText(HRESULT code) {
 }
 
 thread_local int t_silencers = 0;
+thread_local uint64_t t_recordCount = 0;
 
 }  // namespace
 
@@ -111,6 +114,8 @@ HRESULT VymErrorManager::GetErrorDescription(HRESULT code, BSTR* description) co
   return text != nullptr ? S_OK : S_FALSE;
 }
 
+uint64_t CountErrorsOfThisThread() { return t_recordCount; }
+
 HRESULT VymErrorManager::AddError(HRESULT code, ErrorDetail detail) noexcept {
   if (t_silencers > 0) return code;
   try {
@@ -119,6 +124,7 @@ HRESULT VymErrorManager::AddError(HRESULT code, ErrorDetail detail) noexcept {
     const std::lock_guard lock(m_mutex);
     if (m_records.size() == kMaxRecords) m_records.pop_front();
     m_records.push_back({code, std::move(text)});
+    ++t_recordCount;
   } catch (const std::bad_alloc&) {
     // The caller still gets the code, which matters more than the record.
   }

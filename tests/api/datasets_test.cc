@@ -101,25 +101,32 @@ TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
     return m_vault.CreateTable(path, {id, field}, L"", m_roads);
   };
   const FieldDef plain = MakeFieldDef(L"A", kFieldInteger);
+  const auto expectRefused = [](int result, int expected, const wchar_t* named) {
+    EXPECT_EQ(result, expected) << named;
+    EXPECT_THAT(TakeErrors(), HasSubstr(named));
+  };
   TakeErrors();
-  EXPECT_EQ(create(L"T", MakeFieldDef(L"Odd", static_cast<FieldType>(99))), kFieldTypeInvalid);
-  EXPECT_THAT(TakeErrors(), HasSubstr(L"Odd"));
-  EXPECT_EQ(create(L"T", MakeFieldDef(L"R", kFieldRaster)), kNotSupported);
-  EXPECT_EQ(create(L"T", FeatureFields(kGeometryNull)[1]), kInvalidArgument);
+  expectRefused(create(L"T", MakeFieldDef(L"Odd", static_cast<FieldType>(99))), kFieldTypeInvalid,
+                L"Odd");
+  expectRefused(create(L"T", MakeFieldDef(L"Photo", kFieldRaster)), kNotSupported, L"Photo");
+  expectRefused(create(L"T", FeatureFields(kGeometryNull)[1]), kInvalidArgument, L"Geometry type");
   EXPECT_LT(create(L"T", MakeFieldDef(L"Second", kFieldOID)), 0);
-  EXPECT_EQ(create(L"ROADS", plain), kTableExists);
-  EXPECT_EQ(create(L"1st", plain), kTableNameInvalid);
-  EXPECT_EQ(create(L"\\Missing\\T", plain), kItemNotFound);
-  EXPECT_EQ(MakeLines(L"\\Transport\\T", m_roads, 4269), kSpatialReferenceInvalid);
-  EXPECT_EQ(m_vault.CreateFeatureDataset(L"\\transport", {}), kDatasetExists);
+  expectRefused(create(L"ROADS", plain), kTableExists, L"ROADS");
+  expectRefused(create(L"1st", plain), kTableNameInvalid, L"1st");
+  expectRefused(create(L"\\Missing\\T", plain), kItemNotFound, L"Missing");
+  expectRefused(MakeLines(L"\\Transport\\T", m_roads, 4269), kSpatialReferenceInvalid,
+                L"patial reference");
+  expectRefused(m_vault.CreateFeatureDataset(L"\\transport", {}), kDatasetExists, L"transport");
+  expectRefused(m_vault.CreateDomain("<unfinished"), kFailure, L"domain definition");
+  expectRefused(m_vault.DeleteDomain(L"Colours"), kDomainNotFound, L"Colours");
 
-  EXPECT_EQ(m_vault.Delete(L"\\Owners", L"table"), kNotSupported);
-  EXPECT_EQ(m_vault.Delete(L"\\Owners", L"Feature Dataset"), kItemNotFound);
-  EXPECT_EQ(m_vault.Delete(L"\\KVT_Items", L"Table"), kNoPermission);
-  EXPECT_EQ(m_vault.Rename(L"\\Owners", L"Folder", L"X"), kNotSupported);
-  EXPECT_EQ(m_vault.Rename(L"\\Owners", L"Table", L"Roads"), kTableExists);
-  EXPECT_EQ(m_vault.Move(L"\\Owners", L"\\Transport"), kNotSupported);
-  EXPECT_EQ(m_vault.Move(L"\\Missing", L"\\Transport"), kFailure);
+  expectRefused(m_vault.Delete(L"\\Owners", L"table"), kNotSupported, L"table");
+  expectRefused(m_vault.Delete(L"\\Owners", L"Feature Dataset"), kItemNotFound, L"Owners");
+  expectRefused(m_vault.Delete(L"\\KVT_Items", L"Table"), kNoPermission, L"KVT_Items");
+  expectRefused(m_vault.Rename(L"\\Owners", L"Folder", L"X"), kNotSupported, L"Folder");
+  expectRefused(m_vault.Rename(L"\\Owners", L"Table", L"Roads"), kTableExists, L"already exists");
+  expectRefused(m_vault.Move(L"\\Owners", L"\\Transport"), kNotSupported, L"Owners");
+  expectRefused(m_vault.Move(L"\\Missing", L"\\Transport"), kFailure, L"Missing");
 
   EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
   EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));
