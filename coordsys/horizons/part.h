@@ -22,6 +22,10 @@ int WrapAround(double centre, double limit = kHalfPi);
 // The valid box from a meridian and the equator to `corner` on all four sides.
 kx_horizon* NewZoneHorizon(double meridian, LonLat corner);
 
+// The valid box between two latitudes all around `meridian`, but for `margin` on both sides of the
+// opposite one.
+kx_horizon* NewWorldBox(double meridian, double south, double north, double margin);
+
 // The edge of a box as a ring with a point every `step` degrees, which sets out along a meridian.
 kx_horizon* NewBoxRing(LonLat corner, LonLat opposite, double step);
 
@@ -49,6 +53,10 @@ class RingBuilder {
   OwnedHorizon m_list;
   int m_capacity;
 };
+
+// Adds a parallel in quarter degrees, from `seam`, at or just short of ±pi, to the other side.
+inline constexpr int kParallelPoints = 1441;
+void AddWholeParallel(RingBuilder& ring, LonLat seam);
 
 // Turns the first part of a list, which may be null, the other way round and returns the list.
 kx_horizon* ReversedRing(kx_horizon* list);

@@ -7,7 +7,7 @@
 namespace tabrinx {
 namespace {
 
-constexpr int kConicPoints = 1440;
+constexpr int kConicPoints = kParallelPoints - 1;
 constexpr double kConicStep = 0.25 * kRadiansPerDegree;
 constexpr double kConicSeam = kPi - 2e-9;
 
@@ -38,15 +38,15 @@ kx_horizon* ConeWithPoleAsArc(double side) {
   constexpr double kSeam = kPi - 2e-13;
   constexpr double kNearPole = kHalfPi - 2e-6;
   RingBuilder ring(2 * kConicPoints + 3);
-  AddParallel(ring, {side * kSeam, -side * kHalfPi}, kConicPoints, kConicStep);
-  AddParallel(ring, {-side * kSeam, side * kNearPole}, kConicPoints, kConicStep);
+  AddWholeParallel(ring, {side * kSeam, -side * kHalfPi});
+  AddWholeParallel(ring, {-side * kSeam, side * kNearPole});
   ring.Close();
   return ring.Finish();
 }
 
 kx_horizon* ConeWithPoleAsTip(double side) {
   RingBuilder ring(kConicPoints + 3);
-  AddParallel(ring, {side * kConicSeam, -side * kHalfPi}, kConicPoints, kConicStep);
+  AddWholeParallel(ring, {side * kConicSeam, -side * kHalfPi});
   ring.Add({0, side * kHalfPi});
   ring.Close();
   return ring.Finish();
@@ -54,15 +54,23 @@ kx_horizon* ConeWithPoleAsTip(double side) {
 
 }  // namespace
 
+kx_horizon* NewWorldBox(double meridian, double south, double north, double margin) {
+  const double centre = kx_angle_normalize(meridian);
+  const double seam = centre > 0 ? centre - kPi : centre + kPi;
+  const bool seamAtGreenwich = std::fabs(seam) <= margin;
+  const bool seamIsWest = seamAtGreenwich || seam < 0;
+  return NewBoxHorizon({(seamIsWest ? seam : seam - kTwoPi) + margin, south},
+                       {(seamIsWest ? seam + kTwoPi : seam) - margin, north},
+                       seamAtGreenwich ? KX_WRAP_EAST : KX_WRAP_BOTH);
+}
+
+void AddWholeParallel(RingBuilder& ring, LonLat seam) {
+  AddParallel(ring, seam, kConicPoints, kConicStep);
+}
+
 kx_horizon* kx_horizon_world(const double*, double* values) {
   constexpr double kMargin = 2e-7;
-  const double centre = kx_angle_normalize(values[KX_SLOT_CENTRAL_MERIDIAN]);
-  const double seam = centre > 0 ? centre - kPi : centre + kPi;
-  const bool seamAtGreenwich = std::fabs(seam) <= kMargin;
-  const bool seamIsWest = seamAtGreenwich || seam < 0;
-  return NewBoxHorizon({(seamIsWest ? seam : seam - kTwoPi) + kMargin, -kHalfPi},
-                       {(seamIsWest ? seam + kTwoPi : seam) - kMargin, kHalfPi},
-                       seamAtGreenwich ? KX_WRAP_EAST : KX_WRAP_BOTH);
+  return NewWorldBox(values[KX_SLOT_CENTRAL_MERIDIAN], -kHalfPi, kHalfPi, kMargin);
 }
 
 kx_horizon* kx_horizon_conic_pcs(const double*, double* values) {

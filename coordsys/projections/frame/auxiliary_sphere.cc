@@ -1,19 +1,9 @@
 #include "coordsys/projections/frame/auxiliary_sphere.h"
 
-#include <span>
-
 #include "coordsys/geodesy/radii.h"
-#include "coordsys/objects/projcs.h"
+#include "coordsys/projections/frame/outline.h"
 
 namespace tabrinx {
-namespace {
-
-MapParameters ParametersOf(const kx_projcs& projcs) {
-  const ProjectionInputs inputs(projcs);
-  return MapParameters(inputs.spheroid, inputs.values);
-}
-
-}  // namespace
 
 double AuxiliaryRadius(double a, double e2, int type) {
   if (IsSphere(e2)) return a;
@@ -49,13 +39,7 @@ MapParameters AuxiliarySphere::ToSphere(const MapParameters& p) const {
 }
 
 kx_horizon* AuxiliarySphere::FromSphere(kx_horizon* list) const {
-  for (kx_horizon& part : std::span(list, list ? list->nparts : 0)) {
-    for (int i = 0; i < part.npoints; ++i) {
-      double& lat = part.points[2 * i + 1];
-      lat = FromSphere(lat);
-    }
-  }
-  return list;
+  return ChangeLatitudes(list, [this](double lat) { return FromSphere(lat); });
 }
 
 }  // namespace tabrinx

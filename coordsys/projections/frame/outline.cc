@@ -1,6 +1,6 @@
 #include "coordsys/projections/frame/outline.h"
 
-#include <span>
+#include "coordsys/objects/projcs.h"
 
 namespace tabrinx {
 
@@ -15,6 +15,11 @@ kx_horizon* ProjectOutline(kx_horizon* outline, kx_convert_fn forward, const Map
     part.wrap = KX_WRAP_NONE;
   }
   return list.release();
+}
+
+MapParameters ParametersOf(const kx_projcs& projcs) {
+  const ProjectionInputs inputs(projcs);
+  return MapParameters(inputs.spheroid, inputs.values);
 }
 
 kx_horizon* NewRectangleOutline(XY corner) {

@@ -2,6 +2,8 @@
 // in coordsys/horizons: horizon.h and point_extent.h.
 #pragma once
 
+#include <span>
+
 #include "coordsys/horizons/builders.h"
 #include "coordsys/horizons/part.h"
 #include "coordsys/horizons/point_extent.h"
@@ -23,6 +25,18 @@ template <class Map, kx_horizon* (*kBuild)()>
 kx_horizon* ProjectedOutline(const double* spheroid, double* values) {
   return ProjectOutline<Map>(kBuild(), MapParameters(spheroid, values).Centred());
 }
+
+// Replaces each latitude of a list, which may be null, by change(latitude) and returns the list.
+template <class Change>
+kx_horizon* ChangeLatitudes(kx_horizon* list, Change change) {
+  for (kx_horizon& part : std::span(list, list ? list->nparts : 0)) {
+    for (int i = 0; i < part.npoints; ++i) part.points[2 * i + 1] = change(part.points[2 * i + 1]);
+  }
+  return list;
+}
+
+// The parameters of a system, for its extent function.
+MapParameters ParametersOf(const kx_projcs& projcs);
 
 // The box between a corner of a map and its opposite about the origin, with the sides a micrometre
 // inside. Null for a corner that is not finite.
