@@ -4,7 +4,9 @@
 
 #include <benchmark/benchmark.h>
 
+#include <GeographicLib/AlbersEqualArea.hpp>
 #include <GeographicLib/LambertConformalConic.hpp>
+#include <GeographicLib/PolarStereographic.hpp>
 #include <GeographicLib/TransverseMercator.hpp>
 #include <functional>
 #include <string>
@@ -82,6 +84,26 @@ std::vector<Row> Rows() {
        -12},
 
       // Conic and azimuthal
+      {.projection = "Lambert_Conformal_Conic",
+       .parameters = {{"Central_Meridian", -96},
+                      {"Standard_Parallel_1", 33},
+                      {"Standard_Parallel_2", 45}},
+       .south = 20,
+       .yardstick = Yardstick(LambertConformalConic(kAxis, f, 33, 45, 1), -96.0)},
+      {.projection = "Albers",
+       .parameters = {{"Central_Meridian", -96},
+                      {"Standard_Parallel_1", 29.5},
+                      {"Standard_Parallel_2", 45.5}},
+       .south = 20,
+       .yardstick = Yardstick(AlbersEqualArea(kAxis, f, 29.5, 45.5, 1), -96.0)},
+      {.projection = "Stereographic_North_Pole",
+       .parameters = {{"Central_Meridian", 0}, {"Standard_Parallel_1", 90}},
+       .south = 50,
+       .yardstick = Yardstick(PolarStereographic(kAxis, f, 1), true)},
+      {"Double_Stereographic", {{"Central_Meridian", 5}, {"Latitude_Of_Origin", 52}}, 3, 50, 8, 54},
+      {"Lambert_Azimuthal_Equal_Area", {{"Central_Meridian", 10}, {"Latitude_Of_Origin", 52}}},
+      {"Azimuthal_Equidistant", {{"Central_Meridian", 10}, {"Latitude_Of_Origin", 52}}},
+      {"Polyconic", {{"Central_Meridian", -54}}, -74, -34, -34, 6},
 
       // World maps
   };

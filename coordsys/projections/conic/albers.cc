@@ -19,7 +19,11 @@ class Albers {
         m_a(p.a),
         m_poleQ(2 * Square(kx_radius_authalic(1, p.e2))),
         m_valid(StandardParallels(p).Shape() != ConeShape::kOppositePoles) {
-    const StandardParallels parallels(p);
+    // Radii are counted from the parallel nearer to a pole, which keeps them exact beside the apex.
+    StandardParallels parallels(p);
+    if (std::fabs(parallels.first) < std::fabs(parallels.second)) {
+      std::swap(parallels.first, parallels.second);
+    }
     const SinCos beta1 = m_authalic.Of(parallels.first);
     const SinCos beta2 = m_authalic.Of(parallels.second);
     const double r2 = RadiusOfParallel(1, p.e2, parallels.second);
@@ -79,7 +83,7 @@ class Albers {
   double m_poleQ;
   bool m_valid;
   double m_constant;  // 0 for the cylinder
-  // Of the first standard parallel, in units of `m_a`. The sines are those of authalic latitudes.
+  // Of the higher standard parallel, in units of `m_a`. The sines are those of authalic latitudes.
   double m_parallelRadius;
   double m_parallelSine;
   double m_originSine;

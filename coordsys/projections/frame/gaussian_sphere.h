@@ -18,7 +18,8 @@ class GaussianSphere {
     const double w2 = 1 - e2 * sine * sine;
     m_exponent = std::sqrt(1 + e2 * Square(cosine * cosine) / (1 - e2));
     m_radius = a * std::sqrt(1 - e2) / w2;
-    m_centreTangent = sine / cosine * std::sqrt((1 - e2) / w2);
+    // A pole given in grads falls a last bit beyond pi/2.
+    m_centreTangent = sine / std::fabs(cosine) * std::sqrt((1 - e2) / w2);
     if (IsSphere(e2) || IsPole(lat0)) {
       m_shift = m_isometric.Flattening(SignOf(lat0));
     } else {
