@@ -2,7 +2,6 @@
 #pragma once
 
 #include <optional>
-#include <string>
 #include <vector>
 
 #include "cdfutilitylib/decoders/decompressor.h"
@@ -14,10 +13,7 @@ template <class T>
 T ValueOf(const std::vector<T>& values, size_t record) {
   return values[record];
 }
-inline std::u16string ValueOf(const Texts& texts, size_t record) {
-  return std::u16string(texts.TextAt(record));
-}
-inline Bytes ValueOf(const PooledValues<uint8_t>& values, size_t record) {
+inline Bytes ValueOf(const Shapes& values, size_t record) {
   return {values.At(record).begin(), values.At(record).end()};
 }
 

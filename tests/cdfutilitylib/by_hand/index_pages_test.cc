@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <utility>
+
 #include "cdfutilitylib/index/build_index.h"
 #include "cdfutilitylib/index/cursor.h"
 #include "tests/cdfutilitylib/by_hand/assembler.h"
@@ -75,10 +78,15 @@ class IndexPagesByHand : public testing::Test {
 
 TEST_F(IndexPagesByHand, ColumnsOfEveryKindFollowEachOtherWithoutPadding) {
   Stream shorts, fractions = {64}, exponents, dates = {64}, records;
-  TwoTexts texts;
+  Stream alphabet, distances = {32, 0};
   Assembler page = Page(0, 2);
   page.Header(shorts).Put(shorts, {-3, -3}).Words({0xABCDEF});
-  texts.AppendTo(&page);
+  // The texts "ab" and "b". Their symbols 97 98 0 98 0 are transformed to
+  // 98 98 0 0 97 with the whole text in row 2. So 0 first occurs at 2, and 97 after 3 free places;
+  // 98, at 0, is left out. The earliest last occurrence is 1. The run of 98 ends at 2, from where
+  // the next last occurrence is 1 away; that of 0 ends at 4, from where it is 0 away.
+  page.Each({3, 2, 5, 5}, 8).Header(alphabet).Flags("0").Header(distances).Align();
+  page.Put(alphabet, {0, 97, 98}).Put(distances, {2, 3, 1, 1, 0});
   page.Words({0}).Var(127).Header(fractions).Header(exponents).Align();
   page.Put(fractions, {0}).Put(exponents, {0x400}).Put(fractions, {0}).Put(exponents, {0xBFF});
   page.Header(dates).Put(dates, {5'000'000'000, 1}).Header(records).Put(records, {9, 4});
