@@ -80,10 +80,11 @@ bool Extent(const kx_projcs* projcs, double* minimum, double* maximum) {
   if (!projcs) return false;
   const MapParameters p = ParametersOf(*projcs);
   const AuxiliarySphere sphere = SphereOfCap(p);
-  const ValidCap cap = Cap(sphere.ToSphere(p));
+  if (IsCentredOnPole(p)) return ExtentOfDisc(*projcs, 2 * sphere.radius(), 0, minimum, maximum);
+  const double lat0 = sphere.ToSphere(OriginOfMap(p).lat);
   const auto edge = [&](double azimuth) {
     LonLat point;
-    kx_geodesic_direct(1, 0, 0, cap.centre.lat, cap.radius, azimuth, &point.lon, &point.lat);
+    kx_geodesic_direct(1, 0, 0, lat0, kCapRadius, azimuth, &point.lon, &point.lat);
     return LonLat{point.lon, sphere.FromSphere(point.lat)};
   };
   return ExtentOfPoints(projcs, {KX_SLOT_CENTRAL_MERIDIAN},

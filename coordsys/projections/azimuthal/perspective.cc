@@ -107,12 +107,18 @@ class Local {
 class VerticalPerspective {
  public:
   explicit VerticalPerspective(const MapParameters& p) : m_plane(p), m_height(p[KX_SLOT_HEIGHT]) {
+    // The horizon is taken from the sphere of the equator.
     m_horizonCosine = p.a / kx_hypot(m_plane.centre().y, m_plane.centre().z + m_height);
+    if (m_horizonCosine >= 1) {
+      // A low eye lies inside that sphere. It sees at least as far as over the flattest ground.
+      const double flattest = p.a / std::sqrt(1 - p.e2);
+      m_horizonCosine = flattest / (flattest + m_height);
+    }
   }
 
   bool valid() const { return m_height > KX_TOLERANCE; }
 
-  // Of the angle from the centre to the horizon, which is that of the sphere of the equator.
+  // Of the angle from the centre to the horizon.
   double horizon_cosine() const { return m_horizonCosine; }
 
   XY Forward(LonLat point) const {

@@ -107,8 +107,7 @@ std::optional<uint32_t> Flags(const MapParameters& p) {
 
 }  // namespace
 
-extern constexpr ProjectionMethod kAlbersMethod = MethodOf<Albers, ConeParameters>({
-    .check = ConeCheck<ParallelOrder::kFromEquator>,
+extern constexpr ProjectionMethod kAlbersMethod = MethodOf<Albers, ConeParameters<>>({
     .equal = SameCone<>,
     .horizon_gcs = Region,
     .horizon_pcs = Outline,

@@ -63,20 +63,26 @@ struct StandardParallels {
   double second;
 };
 
-// Check functions. Afterwards the first parallel is the one nearer to the equator, or the southern
-// one. With kOriginIsEnough a latitude of origin may stand in for both.
+// After the check the first parallel is the one nearer to the equator, or the southern one.
 enum class ParallelOrder { kFromEquator, kFromSouth };
 bool CheckCone(ParallelOrder order, bool originIsEnough, kx_parameter** parameters,
                const char* context, kx_err* err);
-template <ParallelOrder kOrder, bool kOriginIsEnough = false>
-bool ConeCheck(kx_parameter** parameters, const char* context, kx_err* err) {
-  return CheckCone(kOrder, kOriginIsEnough, parameters, context, err);
-}
 
-// For the list of parameters only.
-using ConeParameters = MeridianParameters::And<Optional(KX_PAR_LATITUDE_OF_ORIGIN),
-                                               Optional(KX_PAR_STANDARD_PARALLEL_1),
-                                               Optional(KX_PAR_STANDARD_PARALLEL_2)>;
+// The parameters of a cone, for MethodOf(). One standard parallel is required, or with
+// kOriginIsEnough the latitude of origin. Those in kMore are listed but never missed.
+template <ParallelOrder kOrder = ParallelOrder::kFromEquator, bool kOriginIsEnough = false,
+          int... kMore>
+struct ConeParameters {
+  static bool Check(kx_parameter** parameters, const char* context, kx_err* err) {
+    return CheckCone(kOrder, kOriginIsEnough, parameters, context, err);
+  }
+  static int List(kx_parameter** parameters) {
+    return ListParameters({Required(KX_PAR_CENTRAL_MERIDIAN), Optional(KX_PAR_LATITUDE_OF_ORIGIN),
+                           Optional(KX_PAR_STANDARD_PARALLEL_1),
+                           Optional(KX_PAR_STANDARD_PARALLEL_2), Optional(kMore)...},
+                          parameters);
+  }
+};
 
 // An equal function that takes the parallels in either order, and compares these further slots.
 template <int... kSlots>

@@ -170,7 +170,8 @@ void LambertFixup(kx_parameter* const* parameters, double* values) {
   }
 }
 
-using ScaledConeParameters = ConeParameters::And<Optional(KX_PAR_SCALE_FACTOR)>;
+using LambertParameters = ConeParameters<ParallelOrder::kFromEquator, true, KX_PAR_SCALE_FACTOR>;
+using NeyParameters = ConeParameters<ParallelOrder::kFromSouth, false, KX_PAR_SCALE_FACTOR>;
 
 }  // namespace
 
@@ -219,8 +220,7 @@ kx_horizon* kx_lambert_conformal_conic_horizon_pcs(const double* spheroid, doubl
 }
 
 extern constexpr ProjectionMethod kLambertConformalConicMethod =
-    MethodOf<Lambert, ScaledConeParameters>({
-        .check = ConeCheck<ParallelOrder::kFromEquator, true>,
+    MethodOf<Lambert, LambertParameters>({
         .equal = SameCone<KX_SLOT_SCALE_FACTOR>,
         .fixup = LambertFixup,
         .horizon_gcs = LambertRegion,
@@ -229,8 +229,7 @@ extern constexpr ProjectionMethod kLambertConformalConicMethod =
         .extent = LambertExtent,
     });
 
-extern constexpr ProjectionMethod kNeyModifiedConicMethod = MethodOf<Ney, ScaledConeParameters>({
-    .check = ConeCheck<ParallelOrder::kFromSouth>,
+extern constexpr ProjectionMethod kNeyModifiedConicMethod = MethodOf<Ney, NeyParameters>({
     .equal = SameCone<KX_SLOT_SCALE_FACTOR>,
     .horizon_gcs = DiscRegion,
     .horizon_pcs = DiscOutline,

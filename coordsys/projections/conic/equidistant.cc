@@ -109,8 +109,7 @@ std::optional<uint32_t> Flags(const MapParameters& p) {
 }  // namespace
 
 extern constexpr ProjectionMethod kEquidistantConicMethod =
-    MethodOf<EquidistantConic, ConeParameters>({
-        .check = ConeCheck<ParallelOrder::kFromEquator>,
+    MethodOf<EquidistantConic, ConeParameters<>>({
         .equal = SameCone<>,
         .horizon_gcs = Region,
         .horizon_pcs = Outline,

@@ -50,7 +50,7 @@ class Krovak {
                      SignOf(m_cone.constant()) * std::sin(p[KX_SLOT_AZIMUTH])}),
         m_axes(p) {}
 
-  bool valid() const { return m_cone.valid(); }
+  bool valid() const { return m_cone.valid() && std::fabs(m_cone.constant()) >= kFlattestCone; }
 
   XY Forward(LonLat point) const {
     // The ellipsoid takes more than one turn of the sphere. What would overlap has no image.

@@ -4,6 +4,27 @@
 
 namespace tabrinx {
 
+namespace {
+
+// One such point would spoil every test of a point against the ring.
+void DropPointsWithoutImage(kx_horizon& ring) {
+  const bool losesEnds = std::isnan(ring.points[0]);
+  int kept = 0;
+  for (int i = 0; i < ring.npoints; ++i) {
+    const LonLat point = PointOf(ring, i);
+    if (std::isnan(point.lon)) continue;
+    point.Store(ring.points + 2 * kept, ring.points + 2 * kept + 1);
+    ++kept;
+  }
+  if (losesEnds) {
+    std::copy_n(ring.points, 2, ring.points + 2 * kept);
+    ++kept;
+  }
+  ring.npoints = kept;
+}
+
+}  // namespace
+
 kx_horizon* ProjectOutline(kx_horizon* outline, kx_convert_fn forward, const MapParameters& p) {
   OwnedHorizon list(outline);
   const double spheroid[] = {p.a, p.e2};
@@ -12,6 +33,7 @@ kx_horizon* ProjectOutline(kx_horizon* outline, kx_convert_fn forward, const Map
     if (forward(spheroid, values.data(), part.npoints, part.points, nullptr, nullptr) < 1) {
       return nullptr;
     }
+    if (part.kind == KX_HORIZON_POLYGON) DropPointsWithoutImage(part);
     part.wrap = KX_WRAP_NONE;
   }
   return list.release();

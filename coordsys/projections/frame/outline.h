@@ -12,7 +12,7 @@
 namespace tabrinx {
 
 // Takes over a list in radians, which may be null, and returns it projected. Null when no point of
-// a part has an image: radians must never go out as metres.
+// a part has an image: radians must never go out as metres. A ring loses the points without one.
 kx_horizon* ProjectOutline(kx_horizon* outline, kx_convert_fn forward, const MapParameters& p);
 
 template <class Map>

@@ -2,6 +2,8 @@
 #include <GeographicLib/GeodesicLine.hpp>
 #include <GeographicLib/LocalCartesian.hpp>
 #include <GeographicLib/PolarStereographic.hpp>
+#include <algorithm>
+#include <span>
 
 #include "coordsys/geodesy.h"
 #include "coordsys/runtime/memory.h"
@@ -71,6 +73,7 @@ const ProjectionCase kCases[] = {
     {Auxiliary("Orthographic"), Centre(0, 90, Type(1)), {-180, 1, 180, 90}},
     {kPerspective, Centre(10, 50, Height(35786e3)), kAroundCentre},
     {kPerspective, Centre(0, -90, Height(5e5)), {-180, -90, 180, -70}},
+    {kPerspective, Centre(10, 45, Height(2000)), {9.2, 44.2, 10.8, 45.8}},
     {"Local", Centre(10, 45, {{"Azimuth", 30}, {"Scale_Factor", 2}}), kAroundCentre},
     {.projection = kEquidistant,
      .parameters = Origin(10, 40),
@@ -341,6 +344,19 @@ TEST(Azimuthal, ExtentsFitTheOutlines) {
   EXPECT_NEAR(polar.Properties().xmax, 2 * std::tan(Radians(67.5)), 1e-12);
   EXPECT_NEAR(polar.Region()->points[1], -45, 1e-12);
   EXPECT_EQ(polar.Outline()->npoints, 1441);
+}
+
+TEST(Azimuthal, PointsWithoutAnImageSpoilNeitherOutlineNorExtent) {
+  const TestMap orthographic("Orthographic", Centre(114.726, 0.3));
+  const TestMap equalArea(kEqualArea, Origin(30, 89.99999));
+  for (const auto& [map, radius] : {std::pair{&orthographic, kAxis}, {&equalArea, 2 * kAxis}}) {
+    const OwnedHorizon outline = map->Outline();
+    const std::span numbers(outline->points, 2 * outline->npoints);
+    EXPECT_TRUE(std::ranges::all_of(numbers, [](double value) { return std::isfinite(value); }));
+    EXPECT_TRUE(std::ranges::equal(numbers.first(2), numbers.last(2)));
+    const kx_properties extent = map->Properties();
+    EXPECT_TRUE(IsNear({extent.ymin, extent.ymax}, {-radius, radius}, 0.002 * radius));
+  }
 }
 
 // In general, along the equator, past a pole, over one, from one, and in one place.
