@@ -262,7 +262,8 @@ TEST(Projcs, ValuesAreInRadiansAndMetres) {
   const auto projcs = Read("PROJCS[\"x\"," + kGeogcsWkt +
                            R"(,PROJECTION["Albers"],PARAMETER["False_Easting",1000],)"
                            R"(PARAMETER["Standard_Parallel_2",90],PARAMETER["X_Scale",-1],)"
-                           R"(PARAMETER["Option",2],UNIT["Foot",0.3048]])");
+                           R"(PARAMETER["Central_Meridian",0],PARAMETER["Option",2],)"
+                           R"(UNIT["Foot",0.3048]])");
   EXPECT_EQ(Values(projcs.get()),
             (std::vector<double>{304.8, 0, 0, kHalfPi, kHalfPi, 1, 0, 0, 0, 0, 0, 0, -1, 0, 0, 2}));
 }

@@ -236,7 +236,8 @@ TEST(Synonyms, AreUnderstoodAndWrittenBackInBothForms) {
   EXPECT_EQ(Read<kx_angunit>(kDegreeWkt)->factor, kRadiansPerDegree);
   EXPECT_EQ(Read(R"(UNIT["Meters",1.0])")->kind, KX_TYPE_LINUNIT);
 
-  const auto projcs = Read(Replaced(kProjcsWkt, "Transverse_Mercator", "Albers_Conic_Equal_Area"));
+  const auto projcs = Read(Replaced(Replaced(kProjcsWkt, "Scale_Factor", "Standard_Parallel_1"),
+                                    "Transverse_Mercator", "Albers_Conic_Equal_Area"));
   const std::string xml = Written(projcs.get(), KX_OPT_XML);
   EXPECT_THAT(xml, HasSubstr("Albers_Conic_Equal_Area"));
   EXPECT_TRUE(kx_object_eq(projcs.get(), Read(xml).get()));
