@@ -907,8 +907,8 @@ class TABRINX_EXPORT Cartovault {
   int ExecuteSQL(const std::wstring& sql, bool recycling, EnumRows& rows);
 
   // Both make a table or feature class and bind `table` to it; kTableExists when the name is taken.
-  // A feature class without grid sizes, which only the XML form can give, has no spatial index
-  // until Table::LoadOnlyMode is switched off: fill it in that mode.
+  // Unless an XML definition gives it grid sizes, a feature class has no spatial index until
+  // Table::LoadOnlyMode is switched off: fill it in that mode.
   //
   // From a DataElement, in the feature dataset `parentPath`; "" and "\\" are the root folder.
   int CreateTable(const std::string& tableDefinition, const std::wstring& parentPath, Table& table);
@@ -921,7 +921,7 @@ class TABRINX_EXPORT Cartovault {
   int CreateFeatureDataset(const std::string& featureDatasetDefinition);
   int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
 
-  // `datasetType` is "Table", "Feature Class" or "Feature Dataset", in this case; one that is no
+  // `datasetType` is "Table", "Feature Class" or "Feature Dataset", spelled so; one that is no
   // kind of table or feature dataset gives kNotSupported. These three answer kSchemaLockConflict
   // while another process uses what they would change. Renaming or deleting a feature dataset that
   // has a member which is not editable gives kFailure.
