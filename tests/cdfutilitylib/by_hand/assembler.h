@@ -47,10 +47,10 @@ class Assembler {
     return *this;
   }
 
-  Assembler& Var(uint64_t value) {
-    const uint64_t rest = value >> 5;
-    Bits(value, 5).Bits(rest != 0, 1);
-    return rest != 0 ? Var(rest) : *this;
+  Assembler& Var(uint64_t value, int groupBits = 6) {
+    const uint64_t rest = value >> (groupBits - 1);
+    Bits(value, groupBits - 1).Bits(rest != 0, 1);
+    return rest != 0 ? Var(rest, groupBits) : *this;
   }
 
   Assembler& Each(std::initializer_list<uint64_t> values, int bitsEach) {
@@ -145,6 +145,21 @@ class Assembler {
   }
 
   std::vector<std::function<void(Output&)>> m_steps;
+};
+
+// The texts "ab" and "b" after a chunk's first word. Their symbols 97 98 0 98 0 are transformed to
+// 98 98 0 0 97 with the whole text in row 2. So 0 first occurs at 2, and 97 after 3 free places;
+// 98, at 0, is left out. The earliest last occurrence is 1. The run of 98 ends at 2, from where the
+// next last occurrence is 1 away; that of 0 ends at 4, from where it is 0 away.
+struct TwoTexts {
+  void AppendTo(Assembler* chunk, std::vector<Value> repeatCounts = {}) {
+    chunk->Each({3, 2, 5, 5}, 8).Header(alphabet).Bits(!repeatCounts.empty(), 1).Header(distances);
+    if (!repeatCounts.empty()) chunk->Header(repeats);
+    chunk->Align().Put(alphabet, {0, 97, 98}).Put(distances, {2, 3, 1, 1, 0});
+    chunk->Put(repeats, repeatCounts);
+  }
+
+  Stream alphabet, distances = {32, 0}, repeats;
 };
 
 }  // namespace tabrinx::cdf::by_hand

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <cmath>
+#include <map>
+#include <numeric>
 
 #include "tests/cdfutilitylib/by_hand/decoded.h"
 
@@ -12,13 +14,14 @@ namespace {
 using testing::ElementsAre;
 using Type = CdfFieldType;
 
-Source Field(Type type, uint32_t shapeType = 0) {
+// `subtype` is a shape type or a raster's storage kind.
+Source Field(Type type, uint32_t subtype = 0) {
   Source source;
   source.table.xyResolution = 0.25;
   source.table.zResolution = 0.5;
   source.table.mResolution = 7;
   source.field.type = type;
-  source.field.shapeType = shapeType;
+  source.field.shapeType = source.field.rasterStorageKind = subtype;
   return source;
 }
 
@@ -30,6 +33,140 @@ TEST(CurrentFormatByHand, LeavesOfALopsidedTreeAreNumberedLevelByLevel) {
   chunk.Flags("001 001 1 01 000 11 001");
   EXPECT_THAT(Field(Type::kInt32).Decode<std::vector<int32_t>>(chunk, 6),
               ElementsAre(2, 2, 1, kNull, -14, 2));
+}
+
+TEST(CurrentFormatByHand, RunsOfWideIntegersOnBothSidesOfAWord) {
+  Stream values = {64}, runs = {32, 1};
+  constexpr int64_t k31 = int64_t{1} << 31;
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("1").Header(values).Header(runs).Align();
+  for (const Value value : std::vector<Value>{k31 + 5, kNull, -k31 - 2, -3 * k31 - 1, k31 << 30}) {
+    chunk.Put(values, {value}).Put(runs, {value ? 0 : 1});
+  }
+  EXPECT_THAT(Field(Type::kInt64).Decode<std::vector<int64_t>>(chunk, 6),
+              ElementsAre(k31 + 5, kNull, kNull, -k31 - 2, -3 * k31 - 1, k31 << 30));
+}
+
+TEST(CurrentFormatByHand, DoublesAsDecimalsAndAsBits) {
+  Stream decimals = {64};
+  Assembler scaled = Assembler::Chunk();
+  scaled.Var(0xFFFFFFFF).Header(decimals).Align().Put(decimals, {3, kNull, -7});
+  // Multiplied by a tenth, which is not the same as divided by ten.
+  EXPECT_THAT(Field(Type::kDouble).Decode<std::vector<double>>(scaled, 3),
+              ElementsAre(0.30000000000000004, kNull, -0.7000000000000001));
+
+  Stream fractions = {64, 0}, exponents;
+  Assembler raw = Assembler::Chunk();
+  raw.Var(127).Header(fractions).Header(exponents).Align();
+  raw.Put(fractions, {int64_t{1} << 51}).Put(exponents, {0xC00});
+  raw.Put(fractions, {kNull, 0}).Put(exponents, {0x3FF});
+  EXPECT_THAT(Field(Type::kFloat).Decode<std::vector<double>>(raw, 3), ElementsAre(-3, kNull, 1));
+}
+
+TEST(CurrentFormatByHand, DatesInEachFractionMode) {
+  for (const std::string_view mode : {"0", "10", "11"}) {
+    Stream seconds = {64}, fractions;
+    Assembler chunk = Assembler::Chunk();
+    chunk.Flags("0").Flags(mode).Header(seconds);
+    if (mode == "11") chunk.Header(fractions);
+    chunk.Align();
+    for (const Value second : std::vector<Value>{5'000'000'000, kNull, -2}) {
+      chunk.Put(seconds, {second});
+      if (second && mode == "10") chunk.Bits(999, 10);
+      if (second && mode == "11") chunk.Put(fractions, {999});
+    }
+    const int64_t fraction = mode == "0" ? 0 : 999;
+    EXPECT_THAT(
+        Field(Type::kDateTime).Decode<std::vector<datetime_t>>(chunk, 3),
+        ElementsAre(datetime_t(5'000'000'000'000 + fraction), kNull, datetime_t(-2000 + fraction)))
+        << mode;
+  }
+}
+
+TEST(CurrentFormatByHand, RepeatedTextsAlsoAsRasters) {
+  TwoTexts texts;
+  Assembler chunk = Assembler::Chunk();
+  texts.AppendTo(&chunk, {0, 2});
+  for (const Type type : {Type::kString, Type::kRaster}) {
+    EXPECT_THAT(Field(type).Decode<Texts>(chunk, 4), ElementsAre(u"ab", u"b", u"b", u"b"));
+  }
+}
+
+// The distances of a transformed text, counted place by place.
+std::vector<Value> DistancesOf(const std::vector<int>& text, std::vector<Value>* alphabet) {
+  std::map<int, int> first, last;
+  const int length = static_cast<int>(text.size());
+  for (int i = 0; i < length; ++i) {
+    first.emplace(text[i], i);
+    last[text[i]] = i;
+  }
+  std::vector<bool> pending(length);
+  const auto claim = [&](int from, int place) {
+    pending[place] = true;
+    return std::count(pending.begin() + from, pending.begin() + place, false);
+  };
+  std::vector<Value> distances;
+  std::vector<int> ends;
+  for (const auto& [symbol, place] : first) {
+    alphabet->push_back(symbol);
+    distances.push_back(claim(0, place));
+    ends.push_back(last[symbol]);
+  }
+  if (first.rbegin()->second == 0) distances.pop_back();
+  std::ranges::sort(ends);
+  distances.push_back(ends[0]);
+  for (int end = 1, ended = 0; ended + 1 < std::ssize(ends); ++end) {
+    if (text[end] == text[end - 1]) continue;
+    const int next = std::find(text.begin() + end, text.end(), text[end - 1]) - text.begin();
+    distances.push_back(next < length ? claim(end, next) : ends[++ended] - end);
+  }
+  return distances;
+}
+
+TEST(CurrentFormatByHand, GuidsAfterANull) {
+  const std::u16string text =
+      std::u16string(u"\x100\0", 2) + u"{01020304-0506-0708-090A-0B0C0D0E0F10}" + u'\0';
+  std::vector<size_t> suffixes(text.size());
+  std::iota(suffixes.begin(), suffixes.end(), 0);
+  std::ranges::sort(suffixes, {}, [&](size_t start) { return text.substr(start); });
+  std::vector<int> transformed;
+  for (const size_t start : suffixes) transformed.push_back(start ? text[start - 1] : text.back());
+  std::vector<Value> symbols;
+  const std::vector<Value> gaps = DistancesOf(transformed, &symbols);
+  const size_t primaryRow = std::ranges::find(suffixes, 0) - suffixes.begin();
+
+  Stream alphabet, distances = {32, 0};
+  Assembler chunk = Assembler::Chunk();
+  chunk.Each({symbols.size(), primaryRow, text.size(), gaps.size()}, 8);
+  chunk.Header(alphabet).Flags("0").Header(distances).Align();
+  chunk.Put(alphabet, symbols).Put(distances, gaps);
+  EXPECT_THAT(
+      Field(Type::kGlobalId).Decode<std::vector<GUID>>(chunk, 2),
+      ElementsAre(kNull, GUID{0x01020304, 0x0506, 0x0708, {9, 10, 11, 12, 13, 14, 15, 16}}));
+}
+
+TEST(CurrentFormatByHand, BlobLengthsAndInlineRasters) {
+  // With a base, a null is read as that base, and yet takes no room.
+  Stream lengths = {32, 2};
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("1 0 0").Header(lengths).Align().Put(lengths, {2, kNull, 0, 1});
+  const auto places = Field(Type::kBlob).Decode<std::vector<BlobLocation>>(chunk, 4);
+  const auto at = [](uint64_t offset, uint64_t length) {
+    return testing::Optional(testing::FieldsAre(offset, length));
+  };
+  EXPECT_THAT(places, ElementsAre(at(0, 2), testing::IsFalse(), at(2, 0), at(2, 1)));
+
+  chunk.Raw("xyz");
+  EXPECT_THAT(Field(Type::kRaster, 2).Decode<InlineBlobs>(chunk, 4),
+              ElementsAre(Bytes{'x', 'y'}, kNull, Bytes{}, Bytes{'z'}));
+}
+
+TEST(CurrentFormatByHand, RasterIdentifiers) {
+  Stream ids;
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("0 1 1").Header(ids).Align().Put(ids, {40, kNull, 41});
+  EXPECT_THAT(Field(Type::kRaster, 1).Decode<std::vector<int32_t>>(chunk, 3),
+              ElementsAre(40, kNull, 41));
 }
 
 class ShapesByHand : public testing::Test {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "cdfutilitylib/decoders/decompressor.h"
@@ -13,7 +14,10 @@ template <class T>
 T ValueOf(const std::vector<T>& values, size_t record) {
   return values[record];
 }
-inline Bytes ValueOf(const Shapes& values, size_t record) {
+inline std::u16string ValueOf(const Texts& texts, size_t record) {
+  return std::u16string(texts.TextAt(record));
+}
+inline Bytes ValueOf(const PooledValues<uint8_t>& values, size_t record) {
   return {values.At(record).begin(), values.At(record).end()};
 }
 

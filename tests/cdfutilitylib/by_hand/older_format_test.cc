@@ -9,9 +9,11 @@ namespace {
 using testing::ElementsAre;
 using Type = CdfFieldType;
 
-Source Field(Type type, std::u16string_view method) {
+Source Field(Type type, std::u16string_view method,
+             StringEncoding encoding = StringEncoding::kLittleEndian16) {
   Source source;
   source.table.version = 0x0901;
+  source.table.stringEncoding = encoding;
   source.table.xyResolution = 0.5;
   source.table.xOrigin = 100;
   source.table.yOrigin = 200;
@@ -28,6 +30,46 @@ Source ShapeField(uint32_t shapeType, std::u16string_view method) {
   return source;
 }
 
+template <class Int>
+void ExpectIntegers(Type type, std::u16string_view plainMethod, std::u16string_view runMethod) {
+  constexpr int kWidth = 8 * sizeof(Int);
+  constexpr Int kLarge = Int{1} << (kWidth - 3);
+  Stream values = {kWidth, -9};
+  Assembler plain = Assembler::Chunk();
+  plain.Header(values).Align().Put(values, {kLarge, kNull, -9});
+  EXPECT_THAT(Field(type, plainMethod).Decode<std::vector<Int>>(plain, 3),
+              ElementsAre(kLarge, kNull, -9));
+
+  // The headers come in the other order than the codes.
+  Stream runValues = {kWidth}, runs = {kWidth, kLarge};
+  Assembler grouped = Assembler::Chunk();
+  grouped.Header(runs).Header(runValues).Align();
+  grouped.Put(runValues, {kNull}).Put(runs, {0}).Put(runValues, {-kLarge}).Put(runs, {1});
+  EXPECT_THAT(Field(type, runMethod).Decode<std::vector<Int>>(grouped, 3),
+              ElementsAre(kNull, -kLarge, -kLarge));
+}
+
+TEST(OlderFormatByHand, IntegersOfBothWidthsPlainAndInRuns) {
+  ExpectIntegers<int32_t>(Type::kInt32, u"{C682F4E4-5B79-421F-A3CC-1CA9632D5044}",
+                          u"{0EA100F5-6463-4C5C-A2A7-006C6CF187EA}");
+  ExpectIntegers<int64_t>(Type::kInt64, u"{9710052E-4565-493D-BDCB-5273C15C0C4C}",
+                          u"{CF0843E2-572B-4934-98EF-365150272882}");
+}
+
+TEST(OlderFormatByHand, DoublesWithAnExponentEach) {
+  const auto decode = [](int mode, int64_t mantissa, int exponent) {
+    Stream mantissas = {64}, exponents;
+    Assembler chunk = Assembler::Chunk();
+    chunk.Flags("0").Bits(mode, 4).Header(mantissas).Header(exponents).Align();
+    chunk.Put(mantissas, {kNull, mantissa}).Put(exponents, {exponent});
+    return Field(Type::kDouble, u"{A5B23CCE-37FD-4338-A8EB-819B301EE4F1}")
+        .Decode<std::vector<double>>(chunk, 2);
+  };
+  EXPECT_THAT(decode(14, 3, -1), ElementsAre(kNull, 0.30000000000000004));
+  EXPECT_THAT(decode(0, -7, 5), ElementsAre(kNull, -700000));
+  EXPECT_THAT(decode(15, int64_t{1} << 50, 0xBFF), ElementsAre(kNull, -1.25));
+}
+
 TEST(OlderFormatByHand, Dates) {
   Stream seconds = {64};
   Assembler chunk = Assembler::Chunk();
@@ -35,6 +77,101 @@ TEST(OlderFormatByHand, Dates) {
   EXPECT_THAT(Field(Type::kDateTime, u"{F9D26385-96E4-46EA-8847-D2032C7F9354}")
                   .Decode<std::vector<datetime_t>>(chunk, 1),
               ElementsAre(datetime_t(60005)));
+}
+
+constexpr std::u16string_view kSymbolMethod = u"{8DF92473-4CD6-4BB5-BE23-9B2B08ED8DBF}";
+
+TEST(OlderFormatByHand, SymbolsInEachEncodingWithRunsOfNulls) {
+  // A symbol's value is its bytes read as a little-endian number, whatever the encoding.
+  const struct {
+    StringEncoding encoding;
+    int atomSize;
+    uint64_t a, other;
+    std::u16string text;
+  } cases[] = {{StringEncoding::kLittleEndian16, 2, 0x41, 0x20AC, u"A€A"},
+               {StringEncoding::kBigEndian16, 2, 0x4100, 0xAC20, u"A€A"},
+               {StringEncoding::kLittleEndian32, 4, 0x41, 0x1F600, u"A\U0001F600A"},
+               {StringEncoding::kBigEndian32, 4, 0x41000000, 0xF60100, u"A\U0001F600A"}};
+  for (const auto& [encoding, atomSize, a, other, text] : cases) {
+    Stream runs;
+    Assembler chunk = Assembler::Chunk();
+    chunk.Flags("1").Var(atomSize).Var(3).Flags("1 1 1").Header(runs);
+    chunk.Var(3).Var(8 * atomSize).Comb(3).Each({a, 0, other}, 8 * atomSize).Align();
+    chunk.Put(runs, {1, 1, 0}).Flags("0 11 0 10  10");
+    EXPECT_THAT(Field(Type::kString, kSymbolMethod, encoding).Decode<Texts>(chunk, 5),
+                ElementsAre(kNull, kNull, text, u"", kNull));
+  }
+}
+
+TEST(OlderFormatByHand, WordsSpelledWithTheirOwnCodes) {
+  for (const bool withRepeats : {false, true}) {
+    Stream repeats;
+    Assembler chunk = Assembler::Chunk();
+    if (withRepeats) chunk.Header(repeats);
+    chunk.Flags("1").Var(2).Var(withRepeats ? 9 : 5).Flags("0");
+    // The words "aba", "b", the end and "a" have the codes 0, 10, 110 and 111.
+    chunk.Var(4).Var(2).Comb(4).Each({3, 2, 0, 1}, 2).Var(4).Var(2).Var(6);
+    chunk.Flags("10").Bits(0, 16).Flags("0").Bits('a', 16).Flags("0").Bits('b', 16);
+    chunk.Flags("110  111 10 111").Align();
+    if (withRepeats) {
+      chunk.Flags("0010  0 10 110").Put(repeats, {1}).Flags("111 110").Put(repeats, {0});
+      EXPECT_THAT(
+          Field(Type::kString, u"{F247BC09-278F-4D3B-A46E-87781219948E}").Decode<Texts>(chunk, 4),
+          ElementsAre(u"abab", u"abab", kNull, u"a"));
+    } else {
+      chunk.Flags("010  0 10 110  111 110");
+      EXPECT_THAT(
+          Field(Type::kString, u"{D3B0716B-A9EB-4AC1-84ED-2F13F459CCE0}").Decode<Texts>(chunk, 3),
+          ElementsAre(u"abab", kNull, u"a"));
+    }
+  }
+}
+
+TEST(OlderFormatByHand, GuidsWithAndWithoutTheirPunctuation) {
+  constexpr std::string_view kSymbols = {"0aB-{}\0", 7};
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("0").Var(2).Var(70).Var(7).Var(8).Comb(7).Raw(kSymbols).Align();
+  for (const std::string_view text :
+       {"{0000000a-00B0-0a00-B000-0000000000aB}", "0000000a00B00a00B0000000000000aB"}) {
+    for (const char c : text) chunk.Leaf(kSymbols.find(c), 7);
+    chunk.Leaf(6, 7);
+  }
+  const GUID guid = {0xA, 0xB0, 0xA00, {0xB0, 0, 0, 0, 0, 0, 0, 0xAB}};
+  for (const Type type : {Type::kGuid, Type::kGlobalId}) {
+    EXPECT_THAT(Field(type, kSymbolMethod).Decode<std::vector<GUID>>(chunk, 2),
+                ElementsAre(guid, guid));
+  }
+}
+
+TEST(OlderFormatByHand, BlobsPlainAndAsSymbolsAreNoText) {
+  const Source source =
+      Field(Type::kBlob, u"{EE15BFD1-B078-48C0-B990-240F3B80D603}", StringEncoding::kBigEndian16);
+  Assembler plain = Assembler::Chunk();
+  plain.Words({2, 9, 9}).Flags("0 0").Var(132).Align();
+  plain.Var(2, 8).Raw("xy").Var(0, 8).Var(130, 8).Raw(std::string(130, 'z'));
+  EXPECT_THAT(source.Decode<InlineBlobs>(plain, 3),
+              ElementsAre(Bytes{'x', 'y'}, kNull, Bytes(130, 'z')));
+
+  Assembler coded = Assembler::Chunk();
+  coded.Words({1, 9}).Flags("1 1").Var(4).Flags("0").Var(2).Var(8).Comb(2).Each({0, 0xFE}, 8);
+  coded.Align().Flags("010").Align().Var(3, 8).Flags("101").Align().Var(1, 8).Flags("0");
+  EXPECT_THAT(source.Decode<InlineBlobs>(coded, 3),
+              ElementsAre(Bytes{0xFE, 0, 0xFE}, kNull, Bytes{0}));
+}
+
+TEST(OlderFormatByHand, PointsAsRunningSumsWithZMAndIds) {
+  Stream xy = {32, 0}, z = {64}, m = {64}, exponents, ids;
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("1 0  1 0  1  1  0").Words({10, uint32_t(-20)}).Flags("0").Header(xy).Header(z);
+  chunk.Flags("0").Bits(3, 4).Header(m).Header(exponents).Header(ids).Align();
+  chunk.Flags("0111 1000 0111").Put(xy, {1, 2, 3, -4}).Put(z, {8, 2});
+  chunk.Put(m, {15}).Put(exponents, {1}).Put(m, {-4}).Put(exponents, {0}).Put(ids, {7, 6});
+
+  const auto point = [](std::initializer_list<double> values, uint64_t id) {
+    return Assembler().Words({0xD0000034}).Doubles(values).Words({id}).Finish();
+  };
+  EXPECT_THAT(ShapeField(1, u"{B987C269-FDEF-4B90-85C8-8EDC59F711B9}").Decode<Shapes>(chunk, 3),
+              ElementsAre(point({105.5, 191, 1, 150}, 7), kNull, point({107, 189, -0.5, -4}, 6)));
 }
 
 TEST(OlderFormatByHand, WidePointsEachFromTheBase) {
