@@ -105,7 +105,19 @@ std::vector<Row> Rows() {
       {"Azimuthal_Equidistant", {{"Central_Meridian", 10}, {"Latitude_Of_Origin", 52}}},
       {"Polyconic", {{"Central_Meridian", -54}}, -74, -34, -34, 6},
 
-      // World maps
+      // World maps. Robinson's inverse is to take at most three times as long as its forward, and
+      // Mollweide's forward at most three times as long as its inverse.
+      {"Robinson", {{"Central_Meridian", 0}}},
+      {"Mollweide", {{"Central_Meridian", 0}}},
+      {"Eckert_IV", {{"Central_Meridian", 0}}},
+      {"Van_der_Grinten_I", {{"Central_Meridian", 0}}},
+      {"Winkel_Tripel", {{"Central_Meridian", 0}, {"Standard_Parallel_1", 50}}},
+
+      // Polyhedral
+      {"Berghaus_Star",
+       {{"Central_Meridian", 0}, {"Latitude_Of_Origin", 90}, {"XY_Plane_Rotation", 0}}},
+      {"Cube", {{"Central_Meridian", 0}}},
+      {"Fuller", {}},
   };
 }
 

@@ -129,7 +129,7 @@ kx_horizon* kx_projcs_face_gcs(const kx_object* projcs) {
                        &ProjectionInputs::angularFactor);
 }
 
-// Unlike a horizon, the faces come with the false origin.
+// Unlike for a horizon, the false origin is the projection's to add. Cube does, Fuller does not.
 kx_horizon* kx_projcs_face_pcs(const kx_object* projcs) {
   return AskProjection(projcs, kx_projection_face_pcs_fn(kx_projcs_projection(projcs)),
                        &ProjectionInputs::linearFactor);

@@ -10,8 +10,8 @@ namespace tabrinx {
 
 struct kx_projcs;
 
-// kx_horizon::kind
-enum { KX_HORIZON_BOX = 0, KX_HORIZON_POLYGON = 1 };
+// kx_horizon::kind. A line has two points and marks a fold of the map; it bounds nothing.
+enum { KX_HORIZON_BOX = 0, KX_HORIZON_POLYGON = 1, KX_HORIZON_LINE = 2 };
 // kx_horizon::wrap: on which side a geographic part may reach beyond the antimeridian.
 enum { KX_WRAP_NONE = 0, KX_WRAP_EAST = 1, KX_WRAP_WEST = 2, KX_WRAP_BOTH = 3 };
 

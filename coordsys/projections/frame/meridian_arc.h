@@ -17,18 +17,14 @@ class MeridianArc {
     if (m_e2 != 0) kx_lat_rectifying_coef(m_e2, m_rectifying, KX_AUXLAT_ALL);
   }
 
-  double Of(double lat) const {
-    return m_radius * kx_lat_geodetic_to_rectifying_coef(m_e2, lat, m_rectifying);
-  }
+  double Of(double lat) const { return m_radius * ToSphere(lat); }
   // The same for a caller who has the sine and cosine of twice the latitude.
   double Of(double lat, SinCos twice) const {
     if (m_e2 >= kSeriesLimit) return Of(lat);
     return m_radius * (lat + SumSineSeries(m_rectifying, twice.sin, twice.cos));
   }
 
-  double ToLatitude(double arc) const {
-    return kx_lat_rectifying_to_geodetic_coef(m_e2, arc / m_radius, m_rectifying);
-  }
+  double ToLatitude(double arc) const { return FromSphere(arc / m_radius); }
 
   // The same with the latitude's sine and cosine, for the price of the latitude alone.
   double ToLatitude(double arc, SinCos* direction) const {
@@ -46,6 +42,15 @@ class MeridianArc {
     *direction =
         start + SinCos{rest * (1 - rest2 * (1.0 / 6)), 1 - rest2 * (0.5 - rest2 * (1.0 / 24))};
     return rectifying + rest;
+  }
+
+  // For maps of the sphere whose meridians are equally long.
+  double radius() const { return m_radius; }
+  double ToSphere(double lat) const {
+    return kx_lat_geodetic_to_rectifying_coef(m_e2, lat, m_rectifying);
+  }
+  double FromSphere(double lat) const {
+    return kx_lat_rectifying_to_geodetic_coef(m_e2, lat, m_rectifying);
   }
 
   // From the equator to a pole.

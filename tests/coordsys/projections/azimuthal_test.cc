@@ -96,7 +96,7 @@ const ProjectionCase kCases[] = {
     {.projection = kTwoPoint, .parameters = Points({60, 0}, {0, 0}), .area = {-110, -90, 170, 90}},
     {kPlano, Centre(-74, 4.6, Height(2550)), {-77, 2, -71, 8}},
 };
-INSTANTIATE_TEST_SUITE_P(Azimuthal, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+INSTANTIATE_PROJECTION_SUITE(Azimuthal, kCases);
 
 double Gap(Pair a, Pair b) {
   return PointGap(Radians(a.x), Radians(a.y), Radians(b.x), Radians(b.y));

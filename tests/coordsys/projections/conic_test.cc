@@ -76,7 +76,7 @@ const ProjectionCase kCases[] = {
     {"Krovak", Krovak(20, -70, 30, 2, 30), {-150, -60, 175, 80}},
     {"Krovak", Krovak(60, 0, 90), {-150, -40, 175, 90}},
 };
-INSTANTIATE_TEST_SUITE_P(Conic, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+INSTANTIATE_PROJECTION_SUITE(Conic, kCases);
 
 TEST(Conic, PlacesPublishedPoints) {
   // The worked examples of Snyder's Working Manual.

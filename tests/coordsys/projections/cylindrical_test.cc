@@ -35,7 +35,7 @@ const ProjectionCase kCases[] = {
     {.projection = "Mercator_Auxiliary_Sphere", .parameters = OfType(0, Secant(0))},
     {.projection = "Mercator_Auxiliary_Sphere", .parameters = OfType(3, Secant(-25))},
 };
-INSTANTIATE_TEST_SUITE_P(Cylindrical, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+INSTANTIATE_PROJECTION_SUITE(Cylindrical, kCases);
 
 TEST(Cylinders, PlaceKnownPoints) {
   const double cos30 = std::sqrt(3) / 2;

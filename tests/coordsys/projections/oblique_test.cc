@@ -74,7 +74,7 @@ const ProjectionCase kCases[] = {
      .area = {166, -47, 178, -34},
      .tolerance = 1e-3},
 };
-INSTANTIATE_TEST_SUITE_P(Oblique, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+INSTANTIATE_PROJECTION_SUITE(Oblique, kCases);
 
 TEST(Oblique, PlacesPublishedPoints) {
   // From EPSG Guidance Note 7-2, Snyder's Working Manual and the Swiss and New Zealand standards.

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "coordsys/projections/codes.h"
 #include "coordsys/runtime/errors.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
@@ -292,6 +293,7 @@ TEST_P(ProjectionSuite, PolesAreAsDescribed) {
       const Pair pole = map.Forward({properties.pole_longitude, lat});
       ASSERT_FALSE(IsNowhere(pole)) << lat;
       if (shape == KX_POLE_NO_SHAPE || (properties.flags & KX_PROPERTY_INTERRUPTED)) continue;
+      if (!row.exactPoles) continue;
       const Pair beside = map.Forward({properties.pole_longitude + 30, lat});
       EXPECT_EQ(bool{IsNear(beside, pole, 1000)}, shape == KX_POLE_POINT) << pole << beside;
     }
@@ -323,6 +325,46 @@ TEST_P(ProjectionSuite, ListedParametersPassTheCheck) {
 
 // The linker may hand this file to programs that have no rows for it.
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(ProjectionSuite);
+
+std::vector<std::vector<int>> ProjectionFamilies() {
+#define KX_PROJECTION_METHOD(code, method) code,
+  return {
+      {
+#include "coordsys/projections/azimuthal/methods.def"
+      },
+      {
+#include "coordsys/projections/conic/methods.def"
+      },
+      {
+#include "coordsys/projections/cylindrical/methods.def"
+      },
+      {
+#include "coordsys/projections/oblique/methods.def"
+      },
+      {
+#include "coordsys/projections/polyhedral/methods.def"
+      },
+      {
+#include "coordsys/projections/transverse/methods.def"
+      },
+      {
+#include "coordsys/projections/world/methods.def"
+      },
+  };
+#undef KX_PROJECTION_METHOD
+}
+
+void ExpectWholeFamily(std::span<const ProjectionCase> rows) {
+  std::vector<int> tried;
+  for (const ProjectionCase& row : rows) {
+    tried.push_back(TestMap(row.projection, row.parameters).get()->projection->code);
+  }
+  for (const std::vector<int>& family : ProjectionFamilies()) {
+    if (std::ranges::count(family, tried.front()) == 0) continue;
+    for (const int code : family)
+      EXPECT_GT(std::ranges::count(tried, code), 0) << code << " has no row";
+  }
+}
 
 void PrintTo(const ProjectionCase& row, std::ostream* out) {
   *out << row.projection;

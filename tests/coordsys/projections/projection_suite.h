@@ -1,12 +1,15 @@
 // What must hold for every projection. The test of a family runs it over its own rows:
 //
 //   const ProjectionCase kCases[] = {{.projection = "Example", .parameters = {...}}, ...};
-//   INSTANTIATE_TEST_SUITE_P(Family, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+//   INSTANTIATE_PROJECTION_SUITE(Family, kCases);
 //
 // Each row is tried on a sphere and on an ellipsoid: round trips, the rim, a far central meridian,
 // grads and feet, points and parameters without sense, and whether horizons, poles and extent agree
 // with the forward function.
 #pragma once
+
+#include <span>
+#include <vector>
 
 #include "tests/coordsys/projections/test_map.h"
 
@@ -37,11 +40,22 @@ struct ProjectionCase {
   double extentSlack = 1;
   // False where the formulas are tied to one place on the Earth.
   bool movable = true;
+  // False where a pole counts as a point but is drawn as the parallel just short of it.
+  bool exactPoles = true;
 };
 
 void PrintTo(const ProjectionCase& row, std::ostream* out);
 std::string CaseName(const testing::TestParamInfo<ProjectionCase>& info);
 
 class ProjectionSuite : public testing::TestWithParam<ProjectionCase> {};
+
+// The codes in the methods.def of each folder of coordsys/projections.
+std::vector<std::vector<int>> ProjectionFamilies();
+// Fails when a projection from the folder of the first row has no row.
+void ExpectWholeFamily(std::span<const ProjectionCase> rows);
+
+#define INSTANTIATE_PROJECTION_SUITE(family, rows)                             \
+  TEST(family##Family, HasRowsForEveryProjection) { ExpectWholeFamily(rows); } \
+  INSTANTIATE_TEST_SUITE_P(family, ProjectionSuite, testing::ValuesIn(rows), CaseName)
 
 }  // namespace tabrinx

@@ -29,7 +29,7 @@ const ProjectionCase kCases[] = {
      .area = {9, -90, 11, 90},
      .tolerance = 1e-3},
 };
-INSTANTIATE_TEST_SUITE_P(Transverse, ProjectionSuite, testing::ValuesIn(kCases), CaseName);
+INSTANTIATE_PROJECTION_SUITE(Transverse, kCases);
 
 // The greatest distance from the true map in either direction, in metres.
 double WorstMiss(const char* projection, Figure figure, double halfWidth) {
