@@ -124,6 +124,29 @@ TEST(WorldMaps, PlaceKnownPoints) {
   EXPECT_TRUE(IsNear(sinusoidal.Forward({-75, -50}), {1075471.5, -5540628.0}, 0.1));
 }
 
+TEST(WorldMaps, ChooseTheirSphereForAnEllipsoid) {
+  constexpr double kMinorAxis = 6356752.314245;
+  constexpr double kAuthalicRadius = 6371007.180918;
+  const struct {
+    const char* projection;
+    ParameterValues parameters;
+    double radius;
+  } rows[] = {
+      {"Times", kGreenwich, (kAxis + kMinorAxis) / 2},
+      {"Robinson", kGreenwich, kAuthalicRadius},
+      {"Robinson_DRU_MEL", kGreenwich, kAxis},
+      {"Goode_Homolosine", kGreenwich, kAxis},
+      {"Mollweide_Auxiliary_Sphere", OfType(1), kMinorAxis},
+      {"Eckert_IV_Auxiliary_Sphere", OfType(2.998), kAuthalicRadius},
+  };
+  for (const auto& row : rows) {
+    EXPECT_TRUE(IsNear(TestMap(row.projection, row.parameters).Forward({100, 30}),
+                       TestMap(row.projection, row.parameters, {row.radius, 0}).Forward({100, 30}),
+                       1e-5))
+        << row.projection;
+  }
+}
+
 TEST(WorldMaps, AnswerPointsAtAndBeyondTheirEdges) {
   constexpr Pair kNone = {NAN, NAN};
   const KnownPoint rows[] = {

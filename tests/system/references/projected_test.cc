@@ -148,6 +148,28 @@ TEST(Projected, NumbersWithoutSenseGiveAFiniteGridOrNone) {
   }
 }
 
+TEST(Projected, WorldMapsGetAGridAroundTheirHorizon) {
+  for (const char* projection : {"Robinson", "Loximuthal", "Winkel_Tripel", "Goode_Homolosine",
+                                 "Berghaus_Star", "Cube", "Fuller"}) {
+    for (const std::string value : {"1", "90", "-1e300"}) {
+      std::string definition = projection + std::string("\"]");
+      for (const char* name : {"Standard_Parallel_1", "Option", "XY_Plane_Rotation"}) {
+        definition += ",PARAMETER[\"" + std::string(name) + "\"," + value + "]";
+      }
+      std::string text = Replaced(TextOf(kUtm33), "Transverse_Mercator\"]", definition);
+      text = Replaced(text, "Latitude_Of_Origin\",0.0", "Latitude_Of_Origin\"," + value);
+      SCOPED_TRACE(text);
+      const InterfacePtr<ISpatialReference> reference = ReferenceOf(text);
+      ASSERT_TRUE(reference);
+      if (value == "-1e300") continue;
+      const WKSEnvelope box = HorizonOf(reference);
+      double xmin, xmax, ymin, ymax;
+      ASSERT_EQ(reference->GetXYDomain(&xmin, &xmax, &ymin, &ymax), S_OK);
+      EXPECT_TRUE(xmin <= box.xmin && box.xmax <= xmax && ymin <= box.ymin && box.ymax <= ymax);
+    }
+  }
+}
+
 TEST(Projected, ChangedParameterMakesAnotherSystem) {
   const Projected original = FromCode(kUtm33);
   const Projected system = CloneObject(original.Get());
