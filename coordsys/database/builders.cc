@@ -2,6 +2,7 @@
 
 #include "coordsys/database/factory.h"
 #include "coordsys/database/lookups.h"
+#include "coordsys/objects/class_table.h"
 #include "coordsys/objects/objects.h"
 #include "coordsys/runtime/text_util.h"
 
@@ -25,8 +26,6 @@ class Builder {
   }
 
  private:
-  static constexpr int kMostParts = 3;
-
   kx_object* Construct() {
     const auto& values = m_record.values;
     switch (m_kind) {
@@ -40,6 +39,10 @@ class Builder {
         return Vertcs(values.vertcs);
       case KX_TYPE_HVCOORDSYS:
         return Hvcoordsys(values.hvcoordsys);
+      case KX_TYPE_GEOGTRAN:
+        return Geogtran(values.geogtran);
+      case KX_TYPE_VERTTRAN:
+        return Verttran(values.verttran);
       case KX_TYPE_DATUM:
         return Datum(values.datum);
       case KX_TYPE_VDATUM:
@@ -64,9 +67,13 @@ class Builder {
         return kx_projlist_projection_from_code(values.code, m_err);
       case KX_TYPE_PARAMETER:
         return kx_parmlist_parameter_from_code(values.code, m_err);
+      case KX_TYPE_METHOD:
+        return kx_methlist_method_from_code(values.code, m_err);
+      case KX_TYPE_VTMETHOD:
+        return kx_vtmethlist_vtmethod_from_code(values.code, m_err);
+      case KX_TYPE_HTMETHOD:
+        return kx_htmethlist_htmethod_from_code(values.code, m_err);
       default:
-        kx_err_set_text(m_err, KX_SEVERITY_ERROR, KX_CATEGORY_DATABASE, KX_ERR_DB_NOT_SUPPORTED,
-                        "kx_factory_build_from_record", kx_type_to_name(m_kind));
         return nullptr;
     }
   }
@@ -107,6 +114,26 @@ class Builder {
     return kx_hvcoordsys_new_extended_errext(Name(), horizontal, vertical, m_err);
   }
 
+  kx_object* Geogtran(const kx_geogtran_values& values) {
+    kx_object* from = Part(KX_TYPE_GEOGCS, values.geogcs1);
+    kx_object* to = Part(KX_TYPE_GEOGCS, values.geogcs2);
+    kx_object* method = Part(KX_TYPE_METHOD, values.method);
+    kx_parameter** parameters = Parameters(values.parameters);
+    NameDataset(values.dataset);
+    return m_failed ? nullptr : kx_geogtran_new_errext(Name(), from, to, method, parameters, m_err);
+  }
+
+  kx_object* Verttran(const kx_verttran_values& values) {
+    kx_object* horizontal = values.geogcs ? Part(KX_TYPE_COORDSYS, values.geogcs) : nullptr;
+    kx_object* from = Part(KX_TYPE_VERTCS, values.vertcs1);
+    kx_object* to = Part(KX_TYPE_VERTCS, values.vertcs2);
+    kx_object* method = Part(KX_TYPE_VTMETHOD, values.vtmethod);
+    kx_parameter** parameters = Parameters(values.parameters);
+    NameDataset(values.dataset);
+    if (m_failed) return nullptr;
+    return kx_verttran_new_errext(Name(), horizontal, from, to, method, parameters, m_err);
+  }
+
   kx_object* Datum(const kx_datum_values& values) {
     kx_object* spheroid = Part(KX_TYPE_SPHEROID, values.spheroid);
     return m_failed ? nullptr : kx_datum_new_errext(Name(), spheroid, m_err);
@@ -144,6 +171,24 @@ class Builder {
     return slots;
   }
 
+  // Only with its prefix is the name read back from a text as that of a dataset.
+  void NameDataset(const char* dataset) {
+    if (m_failed || kx_str_is_empty(dataset)) return;
+    const kx_parmlist_entry* row = kx_parmlist_entry_from_code(KX_PAR_DATASET);
+    const char* prefix = kx_parmlist_entry_from_name(dataset) == row ? "" : row->name;
+    char name[2 * KX_NAME_MAX];
+    if (kx_snprintf(name, sizeof name, "%s%s", prefix, dataset) >= KX_NAME_MAX) {
+      // Cut short, it would name another file.
+      kx_err_set_text(m_err, KX_SEVERITY_ERROR, KX_CATEGORY_ARGUMENT, KX_ERR_ARG_NAME_TOO_LONG,
+                      "kx_factory_build_from_record", name);
+      m_failed = true;
+      return;
+    }
+    kx_parameter*& parameter = m_parameters.slots()[KX_SLOT_DATASET];
+    if (!parameter) parameter = kx_parmlist_parameter_from_code(KX_PAR_DATASET, m_err);
+    m_failed = !kx_parameter_set_name(parameter, name);
+  }
+
   const int m_id;
   const uint32_t m_kind;
   const char* const m_context;
@@ -151,7 +196,7 @@ class Builder {
   kx_err* const m_err;
 
   char m_name[KX_NAME_MAX];
-  OwnedObject<kx_object> m_parts[kMostParts];
+  OwnedObject<kx_object> m_parts[kMaxParts];
   int m_partCount = 0;
   ParameterArray m_parameters;
   bool m_failed = false;

@@ -56,6 +56,11 @@ KX_FACTORY_OF(primem)
 KX_FACTORY_OF(spheroid)
 KX_FACTORY_OF(projection)
 KX_FACTORY_OF(parameter)
+KX_FACTORY_OF(geogtran)
+KX_FACTORY_OF(verttran)
+KX_FACTORY_OF(method)
+KX_FACTORY_OF(vtmethod)
+KX_FACTORY_OF(htmethod)
 
 #undef KX_FACTORY_OF
 

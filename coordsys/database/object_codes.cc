@@ -40,6 +40,11 @@ int CountUncodedParts(const kx_object* object) {
       return CountUncoded({kx_vertcs_hvdatum(object), kx_vertcs_linunit(object)});
     case KX_TYPE_HVCOORDSYS:
       return CountUncoded({kx_hvcoordsys_coordsys(object), kx_hvcoordsys_vertcs(object)});
+    case KX_TYPE_GEOGTRAN:
+      return CountUncoded({kx_geogtran_geogcs1(object), kx_geogtran_geogcs2(object)});
+    case KX_TYPE_VERTTRAN:
+      return CountUncoded(
+          {kx_verttran_coordsys(object), kx_verttran_vertcs1(object), kx_verttran_vertcs2(object)});
     default:
       return 0;
   }

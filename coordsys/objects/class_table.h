@@ -15,9 +15,10 @@ class WktWriter;
 struct ObjectParts;
 struct kx_err;
 
-inline constexpr int kMaxParts = 3;
+inline constexpr int kMaxParts = 4;
 
 // One place for another definition inside a definition, such as the datum of a geographic system.
+// Places of one kind are filled in their order.
 struct PartRule {
   uint32_t kinds;      // that may fill it
   int duplicateError;  // for a text that fills it twice
@@ -30,8 +31,7 @@ struct PartList {
   const ParameterArray* parameters = nullptr;
 };
 
-// The functions take objects of the row's kind. A kind of which the library makes no objects has a
-// row without functions.
+// The functions take objects of the row's kind.
 struct kx_class_entry {
   uint32_t kind = 0;
 
@@ -60,13 +60,11 @@ struct kx_class_entry {
 // The row of exactly these kind bits, or null. Of the unions only KX_TYPE_UNIT has one.
 const kx_class_entry* kx_class_lookup(uint32_t kind);
 
-// As kx_class_lookup(), but null also for a row without functions.
-const kx_class_entry* BuiltClass(uint32_t kind);
-
 // Each row stands in the file of its kind.
-extern const kx_class_entry kAngunitClass, kAreaunitClass, kAuthorityClass, kDatumClass,
-    kDispnameClass, kGeogcsClass, kGeoxyzcsClass, kHvcoordsysClass, kLinunitClass, kMetadataClass,
-    kParameterClass, kPrimemClass, kProjcsClass, kProjectionClass, kSpheroidClass, kTimeunitClass,
-    kUnitClass, kVdatumClass, kVertcsClass;
+extern const kx_class_entry kAdjhcsClass, kAngunitClass, kAreaunitClass, kArrayClass,
+    kAuthorityClass, kDatumClass, kDispnameClass, kGeogcsClass, kGeogtranClass, kGeoxyzcsClass,
+    kHtmethodClass, kHvcoordsysClass, kLinunitClass, kMetadataClass, kMethodClass, kParameterClass,
+    kPrimemClass, kProjcsClass, kProjectionClass, kSpheroidClass, kTimeunitClass, kUnitClass,
+    kVdatumClass, kVertcsClass, kVerttranClass, kVtmethodClass;
 
 }  // namespace tabrinx

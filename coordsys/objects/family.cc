@@ -14,7 +14,7 @@ namespace tabrinx {
 namespace {
 
 const kx_class_entry* ClassOfObject(const kx_object* object) {
-  return ObjectAs<kx_object>(object) ? BuiltClass(object->kind) : nullptr;
+  return ObjectAs<kx_object>(object) ? kx_class_lookup(object->kind) : nullptr;
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ void SetCodes(kx_object* object, int code, int authorityCode, int databaseId,
 }
 
 kx_authority* Authority(const kx_coded* object) {
-  if (!object) return nullptr;
+  if (!object || (object->kind & KX_TYPES_WITHOUT_AUTHORITY)) return nullptr;
   if (kx_authority* authority = object->authority.get()) return authority;
   if (object->code < 1) return nullptr;
   const int code = object->authority_code > 0 ? object->authority_code : object->code;

@@ -202,28 +202,37 @@ struct Family {
   KX_MEMBER(kind, from_wkt_errext, FromWkt)
 
 // Authority and display name of the objects that are a T.
-#define KX_DESCRIPTION_MEMBERS(T, kind)                              \
-  KX_MEMBER_OF(T, kind, authority, Authority);                       \
-  KX_MEMBER_OF(T, kind, set_authority, SetAuthority);                \
+#define KX_DISPLAY_MEMBERS(T, kind)                                  \
   KX_MEMBER_OF(T, kind, dispname, Dispname);                         \
   KX_MEMBER_OF(T, kind, set_dispname, SetDispname);                  \
   KX_MEMBER_OF(T, kind, display_name, DisplayName);                  \
   KX_MEMBER_OF(T, kind, display_name_composed, DisplayNameComposed); \
   KX_MEMBER_OF(T, kind, set_display_name, SetDisplayName)
+#define KX_AUTHORITY_MEMBERS(T, kind)          \
+  KX_MEMBER_OF(T, kind, authority, Authority); \
+  KX_MEMBER_OF(T, kind, set_authority, SetAuthority)
+#define KX_DESCRIPTION_MEMBERS(T, kind) \
+  KX_AUTHORITY_MEMBERS(T, kind);        \
+  KX_DISPLAY_MEMBERS(T, kind)
 
-// The whole family of a kx_definition, its code getter named kx_<kind>_<codeMember>.
-#define KX_FAMILY_WITH_CODE(kind, codeMember) \
-  KX_OBJECT_MEMBERS(kind);                    \
-  KX_DESCRIPTION_MEMBERS(kx_##kind, kind);    \
-  KX_MEMBER(kind, codeMember, Code);          \
-  KX_MEMBER(kind, name, Name);                \
-  KX_MEMBER(kind, synonym_name, SynonymName); \
-  KX_MEMBER(kind, database_id, DatabaseId);   \
-  KX_MEMBER(kind, set_codes, SetCodes);       \
-  KX_MEMBER(kind, from_tokens, FromTokens);   \
-  KX_MEMBER(kind, from_xml, FromXml);         \
-  KX_MEMBER(kind, to_wkt, ToWkt);             \
+// The whole family of one of KX_TYPES_WITHOUT_AUTHORITY.
+#define KX_FAMILY_WITHOUT_CODE(kind)        \
+  KX_OBJECT_MEMBERS(kind);                  \
+  KX_DISPLAY_MEMBERS(kx_##kind, kind);      \
+  KX_MEMBER(kind, name, Name);              \
+  KX_MEMBER(kind, database_id, DatabaseId); \
+  KX_MEMBER(kind, from_tokens, FromTokens); \
+  KX_MEMBER(kind, from_xml, FromXml);       \
+  KX_MEMBER(kind, to_wkt, ToWkt);           \
   KX_MEMBER(kind, to_xml, ToXml)
+
+// The whole family of any other kx_definition, its code getter named kx_<kind>_<codeMember>.
+#define KX_FAMILY_WITH_CODE(kind, codeMember) \
+  KX_FAMILY_WITHOUT_CODE(kind);               \
+  KX_AUTHORITY_MEMBERS(kx_##kind, kind);      \
+  KX_MEMBER(kind, codeMember, Code);          \
+  KX_MEMBER(kind, synonym_name, SynonymName); \
+  KX_MEMBER(kind, set_codes, SetCodes)
 #define KX_FAMILY(kind) KX_FAMILY_WITH_CODE(kind, code)
 
 // The whole family of a kx_system.

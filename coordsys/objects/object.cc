@@ -205,7 +205,7 @@ kx_object* kx_object_from_string_by_type_errext(uint32_t kind, const char* text,
 kx_object* kx_object_from_wkt_by_type_errext(uint32_t kind, const char* text, const char* auth,
                                              kx_err* err) {
   if (kind == 0) return kx_object_from_string_errext(text, auth, err);
-  if (BuiltClass(kind) || kind == KX_TYPE_COORDSYS || kind == KX_TYPE_HVDATUM) {
+  if (kx_class_lookup(kind) || kind == KX_TYPE_COORDSYS || kind == KX_TYPE_HVDATUM) {
     return family::FromString(kind, text, auth, err);
   }
   kx_err_set_arg(err, KX_SEVERITY_ERROR, KX_CATEGORY_WKT, KX_ERR_WKT_OBJECT_TYPE, __func__, 'x',

@@ -15,5 +15,8 @@
 #include "coordsys/objects/projcs.h"
 #include "coordsys/objects/projection.h"
 #include "coordsys/objects/spheroid.h"
+#include "coordsys/objects/transformations/adjhcs.h"
+#include "coordsys/objects/transformations/geogtran.h"
+#include "coordsys/objects/transformations/verttran.h"
 #include "coordsys/objects/units.h"
 #include "coordsys/objects/vertcs.h"

@@ -32,6 +32,10 @@ enum : uint32_t {
   KX_OPT_NESTED = 0x8000,  // the text becomes part of another: do not lay it out
 };
 
+inline constexpr uint32_t KX_TYPES_OF_TRANSFORMATIONS = KX_TYPE_GEOGTRAN | KX_TYPE_VERTTRAN;
+// Definitions that no authority knows: they have neither an authority nor synonyms.
+inline constexpr uint32_t KX_TYPES_WITHOUT_AUTHORITY = KX_TYPE_ADJHCS | KX_TYPE_ARRAY;
+
 // The head of every object. In each object struct `kKind` holds the kind bits of the objects that
 // may be viewed as that struct.
 struct kx_header {
@@ -133,10 +137,10 @@ struct kx_definition : kx_coded {
   OwnedObject<kx_dispname> dispname;
 };
 
-// A coordinate system of any sort: a definition with an area of use.
+// A coordinate system of any sort, or a transformation: a definition with an area of use.
 struct kx_system : kx_definition {
-  static constexpr uint32_t kKind =
-      KX_TYPE_COORDSYS | KX_TYPE_GEOXYZCS | KX_TYPE_VERTCS | KX_TYPE_HVCOORDSYS;
+  static constexpr uint32_t kKind = KX_TYPE_COORDSYS | KX_TYPE_GEOXYZCS | KX_TYPE_VERTCS |
+                                    KX_TYPE_HVCOORDSYS | KX_TYPES_OF_TRANSFORMATIONS;
 
   OwnedObject<kx_metadata> metadata;
 };

@@ -8,19 +8,24 @@
 #include "coordsys/runtime/text_util.h"
 
 namespace tabrinx {
+namespace {
+
+constexpr uint32_t kKindsWithSynonyms = kx_definition::kKind & ~KX_TYPES_WITHOUT_AUTHORITY;
+
+}  // namespace
 
 CanonicalName::CanonicalName(uint32_t kind, const char* name, const char* auth) : m_name(name) {
   if (kind == KX_TYPE_UNIT) {
     m_name = kx_name_from_synonym(KX_TYPE_ANGUNIT, name, auth, m_buffers[0], m_spelling);
     if (*m_spelling) return;
     m_name = kx_name_from_synonym(KX_TYPE_LINUNIT, m_name, auth, m_buffers[1], m_spelling);
-  } else if (kind & kx_definition::kKind) {
+  } else if (kind & kKindsWithSynonyms) {
     m_name = kx_name_from_synonym(kind, name, auth, m_buffers[0], m_spelling);
   }
 }
 
 const char* WrittenName(const kx_object& object, const char* auth, char* buffer) {
-  if (kx_str_is_empty(auth) || !(object.kind & kx_definition::kKind)) {
+  if (kx_str_is_empty(auth) || !(object.kind & kKindsWithSynonyms)) {
     return *object.synonym_name ? object.synonym_name : object.name;
   }
   const bool genericUnit = object.kind == KX_TYPE_UNIT;
@@ -34,7 +39,8 @@ const char* WrittenName(const kx_object& object, const char* auth, char* buffer)
 }
 
 const std::array<ObjectParts::Description, 3> ObjectParts::kDescriptions = {{
-    {kx_coded::kKind, {KX_TYPE_AUTHORITY, KX_ERR_WKT_DUPLICATE_AUTHORITY, 0}},
+    {kx_coded::kKind & ~KX_TYPES_WITHOUT_AUTHORITY,
+     {KX_TYPE_AUTHORITY, KX_ERR_WKT_DUPLICATE_AUTHORITY, 0}},
     {kx_definition::kKind, {KX_TYPE_DISPNAME, KX_ERR_WKT_DUPLICATE_DISPNAME, 0}},
     {kx_system::kKind, {KX_TYPE_METADATA, KX_ERR_WKT_DUPLICATE_METADATA, 0}},
 }};
@@ -77,6 +83,8 @@ WrittenDescriptions::WrittenDescriptions(const kx_object& object, uint32_t optio
   if (wanted(KX_OPT_AUTHORITY_TOP, KX_OPT_AUTHORITY_ALL)) {
     authority = Family<kx_coded>::Authority(&object);
   }
+  // The parts of an adjusted system are the outermost objects that have an authority.
+  if (object.kind == KX_TYPE_ADJHCS) innerOptions |= options & KX_OPT_AUTHORITY_TOP;
 }
 
 }  // namespace tabrinx

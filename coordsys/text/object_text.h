@@ -37,11 +37,16 @@ struct ObjectParts {
     bool isDescription = false;  // an authority, a display name or metadata
   };
 
-  // The first place of an `owner` whose rule `accepts`, a predicate over PartRule::kinds.
+  // The first free place of an `owner` whose rule `accepts`, a predicate over PartRule::kinds; the
+  // last such place when none is free.
   template <class Predicate>
   Place Find(const kx_class_entry& owner, Predicate accepts) {
     for (size_t i = 0; i < owner.partRules.size(); ++i) {
-      if (accepts(owner.partRules[i].kinds)) return {&parts[i], &owner.partRules[i], false};
+      const PartRule& rule = owner.partRules[i];
+      const bool hasTwin =
+          i + 1 < owner.partRules.size() && owner.partRules[i + 1].kinds == rule.kinds;
+      if (parts[i] && hasTwin) continue;
+      if (accepts(rule.kinds)) return {&parts[i], &rule, false};
     }
     for (size_t i = 0; i < kDescriptions.size(); ++i) {
       const auto& [owners, rule] = kDescriptions[i];

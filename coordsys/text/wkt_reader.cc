@@ -24,14 +24,23 @@ bool IsKeywordOf(const kx_class_entry& kind, const char* word) {
 
 // The one of `kinds` whose clauses begin with `word`, or null.
 const kx_class_entry* KindWithKeyword(uint32_t kinds, const char* word) {
-  if (const kx_class_entry* kind = BuiltClass(kinds)) {
+  if (const kx_class_entry* kind = kx_class_lookup(kinds)) {
     return IsKeywordOf(*kind, word) ? kind : nullptr;
   }
   for (uint32_t rest = kinds; rest != 0; rest &= rest - 1) {
-    const kx_class_entry* kind = BuiltClass(rest & -rest);
+    const kx_class_entry* kind = kx_class_lookup(rest & -rest);
     if (kind && IsKeywordOf(*kind, word)) return kind;
   }
   return nullptr;
+}
+
+// The same for a part. The place of a unit of any dimension takes all three keywords.
+const kx_class_entry* KindOfPart(uint32_t kinds, const char* word) {
+  const kx_class_entry* kind = KindWithKeyword(kinds, word);
+  for (const uint32_t member : KindMembers(kinds)) {
+    if (!kind && kinds == KX_TYPE_UNIT) kind = KindWithKeyword(member, word);
+  }
+  return kind;
 }
 
 kx_object* ReadClause(const kx_class_entry& kind, Tokens tokens, const char* auth, kx_err* err) {
@@ -64,6 +73,7 @@ bool MayHaveLostMeaning(Tokens clause, int openBrackets) {
   }
   const kx_class_entry* kind = KindWithKeyword(kx_system::kKind, clause[0].text);
   if (kind == &kHvcoordsysClass && systems < 2) return true;
+  if (kind && (kind->kind & KX_TYPES_OF_TRANSFORMATIONS)) return true;
   if (kind && kind->takesParameters && !parametersEnded) return true;
   return MayHaveLostMeaning(inner, openBrackets - 1);
 }
@@ -115,7 +125,7 @@ kx_object* ReadWktTokens(uint32_t kinds, const kx_tokens& tokens, const char* au
   if (const kx_class_entry* kind = KindWithKeyword(kinds, clause[0].text)) {
     return ReadClause(*kind, clause, auth, err);
   }
-  const kx_class_entry* expected = BuiltClass(kinds);
+  const kx_class_entry* expected = kx_class_lookup(kinds);
   if (expected && std::ssize(clause) < expected->minimumTokens) {
     return reporter.Error(KX_ERR_WKT_INSUFFICIENT_TOKENS);
   }
@@ -159,7 +169,7 @@ bool WktClause::ReadRest(std::span<const char*> values) {
     }
     const kx_class_entry* kind = nullptr;
     const ObjectParts::Place place = m_parts.Find(m_kind, [&](uint32_t kinds) {
-      kind = KindWithKeyword(kinds, word);
+      kind = KindOfPart(kinds, word);
       return kind != nullptr;
     });
     if (place.object) {
@@ -178,9 +188,10 @@ bool WktClause::ReadPart(const ObjectParts::Place& place, const kx_class_entry& 
     Refuse(place.rule->duplicateError);
     return false;
   }
-  // Stored texts rely on these two kinds passing over broken metadata when nobody asks for errors.
-  const bool forgiven = kind.kind == KX_TYPE_METADATA && !err() &&
-                        (m_kind.kind & (KX_TYPE_VERTCS | KX_TYPE_HVCOORDSYS));
+  // Stored texts rely on these kinds passing over broken metadata when nobody asks for errors.
+  const bool forgiven =
+      kind.kind == KX_TYPE_METADATA && !err() &&
+      (m_kind.kind & (KX_TYPE_VERTCS | KX_TYPE_HVCOORDSYS | KX_TYPES_OF_TRANSFORMATIONS));
   kx_err own;
   place.object->reset(ReadClause(kind, tokens, m_auth, forgiven ? &own : err()));
   return *place.object || (forgiven && own.code != KX_ERR_NO_MEMORY);

@@ -49,6 +49,9 @@ class WktClause {
   std::nullptr_t Refuse(int code, double value) const {
     return m_reporter.Error(code, nameAsRead(), value);
   }
+  std::nullptr_t Refuse(int code, const char* detail) const {
+    return m_reporter.Error(code, nameAsRead(), detail);
+  }
   void Warn(int code) const { m_reporter.Warning(code, nameAsRead()); }
 
  private:

@@ -81,14 +81,18 @@ void WktWriter::Clause(const kx_object& object, uint32_t options) {
 
   Opening(object, kind.writtenKeyword);
   kind.writeValues(object, *this);
-  for (size_t i = 0; i < kind.partRules.size(); ++i) {
-    if (list.parameters && i + 1 == kind.partRules.size()) {
-      for (const kx_parameter* parameter : *list.parameters) {
-        InnerClause(parameter, descriptions.innerOptions);
-      }
-    }
-    InnerClause(list.parts[i], descriptions.innerOptions);
+  // The unit of a coordinate system, its last part, follows the parameters.
+  const auto parts = std::span(list.parts).first(kind.partRules.size());
+  const size_t following = list.parameters && !(kind.kind & KX_TYPES_OF_TRANSFORMATIONS) ? 1 : 0;
+  for (const kx_object* part : parts.first(parts.size() - following)) {
+    InnerClause(part, descriptions.innerOptions);
   }
+  if (list.parameters) {
+    for (const kx_parameter* parameter : *list.parameters) {
+      InnerClause(parameter, descriptions.innerOptions);
+    }
+  }
+  for (const kx_object* part : parts.last(following)) InnerClause(part, descriptions.innerOptions);
   for (const kx_object* description : descriptions.objects) {
     InnerClause(description, descriptions.innerOptions);
   }

@@ -5,6 +5,7 @@
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/objects/objects.h"
 #include "coordsys/runtime/errors.h"
+#include "coordsys/runtime/names.h"
 #include "coordsys/runtime/number_text.h"
 #include "coordsys/text/object_text.h"
 #include "coordsys/text/xml_objects.h"
@@ -17,7 +18,7 @@ namespace {
 // dimension of its place.
 const kx_class_entry* KindOfElement(const kx_xd& element, uint32_t kinds) {
   const uint32_t named = kx_type_from_name(element.name);
-  return BuiltClass(named) ? BuiltClass(named & kinds) : nullptr;
+  return kx_class_lookup(named) ? kx_class_lookup(named & kinds) : nullptr;
 }
 
 // Reports under the name of the converter of `kind`.
@@ -53,6 +54,7 @@ class ElementReader {
       case KX_TYPE_SPHEROID:  return Spheroid();
       case KX_TYPE_PRIMEM:    return Primem();
       case KX_TYPE_PARAMETER: return Parameter();
+      case KX_TYPE_ARRAY:     return Array();
       case KX_TYPE_METADATA:  return Metadata();
       case KX_TYPE_AUTHORITY: return Authority();
       case KX_TYPE_DISPNAME:  return kx_dispname_new_utf8(Text("uname"), m_err);
@@ -88,6 +90,24 @@ class ElementReader {
     const double value = Number("value");
     if (std::isfinite(value)) return kx_parameter_new_errext(m_name.name(), value, m_err);
     Refuse(KX_ERR_WKT_MISSING_PARAMETER_VALUE);
+    return nullptr;
+  }
+
+  kx_object* Array() {
+    if (!Require("num_values", KX_ERR_WKT_MISSING_NUM_VALUES) || !ReadChildren()) return nullptr;
+    double values[KX_ARRAY_MAX];
+    int count = 0;
+    bool sound = true;
+    for (const kx_xd* child = m_element.first_child; child && sound; child = child->next) {
+      if (kx_name_compare(child->name, "value") != 0) continue;
+      const double value = kx_string_to_double(child->value);
+      sound = count < KX_ARRAY_MAX && std::isfinite(value);
+      if (sound) values[count++] = value;
+    }
+    if (sound && count > 0 && count == kx_atoi(Text("num_values"))) {
+      return kx_array_new_errext(m_name.name(), count, values, m_err);
+    }
+    Refuse(KX_ERR_WKT_NUM_VALUES);
     return nullptr;
   }
 
@@ -133,11 +153,13 @@ class ElementReader {
     if (*place.object) return Refuse(place.rule->duplicateError);
 
     // A broken description is left out, and the constructor refuses to go without a required part.
-    // But an optional part must not just vanish, for the rest would pass as the whole.
+    // But an optional part must not just vanish, for the rest would pass as the whole. Nor may a
+    // part of a transformation, for the next of its kind would take its place.
     kx_err own;
     place.object->reset(ElementReader(*kind, child, m_auth, &own).Read());
-    const bool optional = !place.isDescription && place.rule->missingError == 0;
-    if (*place.object || !(optional || own.code == KX_ERR_NO_MEMORY)) return true;
+    const bool transforms = m_kind.kind & (KX_TYPES_OF_TRANSFORMATIONS | KX_TYPE_ADJHCS);
+    const bool fatal = !place.isDescription && (place.rule->missingError == 0 || transforms);
+    if (*place.object || !(fatal || own.code == KX_ERR_NO_MEMORY)) return true;
     if (m_err) *m_err = own;
     return false;
   }
@@ -199,7 +221,7 @@ kx_object* ElementToObject(uint32_t kinds, const kx_xd* element, const char* aut
   kx_err_clear(err);
   if (!element) return nullptr;
   const kx_class_entry* kind = KindOfElement(*element, kinds);
-  if (!kind) kind = BuiltClass(kinds);
+  if (!kind) kind = kx_class_lookup(kinds);
   if (kind) return ElementReader(*kind, *element, auth, err).Read();
   ReportAs(kinds, KX_ERR_WKT_OBJECT_TYPE, element->name, err);
   return nullptr;
@@ -224,7 +246,7 @@ kx_object* kx_pxml_str_to_object(uint32_t kinds, const char* text, const char* a
   if (kinds == KX_TYPE_HVCOORDSYS) {
     const kx_class_entry* kind = KindOfElement(*root, KX_TYPE_COORDSYS | KX_TYPE_VERTCS);
     if (kind) return CompoundOfOne(*kind, *root, auth, err);
-  } else if (const kx_class_entry* kind = BuiltClass(kinds)) {
+  } else if (const kx_class_entry* kind = kx_class_lookup(kinds)) {
     const kx_xd* element = kx_xd_find_deep(root.get(), kx_type_to_name(kinds));
     if (element) return ElementReader(*kind, *element, auth, err).Read();
   }

@@ -38,13 +38,19 @@ class ElementBuilder {
 
   // Nothing for a null object.
   void Child(uint32_t kinds, const kx_object* object, const char* auth, uint32_t options) {
-    if (!object || !m_node) return;
-    kx_xd* child = ObjectToElement(kinds, object, auth, options);
+    if (object && m_node) Add(ObjectToElement(kinds, object, auth, options));
+  }
+  void NumberChild(const char* name, double value) {
+    char text[KX_NUMBER_MAX];
+    if (m_node) Add(kx_xd_value_new(name, kx_double_to_string(value, text, KX_DIGITS_MAX)));
+  }
+
+ private:
+  void Add(kx_xd* child) {
     kx_xd_add_child(m_node.get(), child);
     if (!child) m_node.reset();
   }
 
- private:
   XmlTree m_node;
 };
 
@@ -73,7 +79,7 @@ void AddMetadataValues(const kx_metadata& metadata, ElementBuilder& element) {
   element.Integer("areacode", metadata.area_code);
 }
 
-// The attributes other than "name".
+// The attributes other than "name", and the numbers of an array.
 void AddValues(const kx_object* object, uint32_t options, ElementBuilder& element) {
   if (const auto* unit = ObjectAs<kx_measure>(object)) {
     AddUnitValues(*unit, options, element);
@@ -85,6 +91,9 @@ void AddValues(const kx_object* object, uint32_t options, ElementBuilder& elemen
     element.Number("longitude", primem->longitude);
   } else if (const auto* parameter = ObjectAs<kx_parameter>(object)) {
     element.Number("value", parameter->value);
+  } else if (const auto* array = ObjectAs<kx_array>(object)) {
+    element.Integer("num_values", array->num_values);
+    for (int i = 0; i < array->num_values; ++i) element.NumberChild("VALUE", array->values[i]);
   } else if (const auto* metadata = ObjectAs<kx_metadata>(object)) {
     AddMetadataValues(*metadata, element);
   } else if (const auto* dispname = ObjectAs<kx_dispname>(object)) {
@@ -103,7 +112,7 @@ void AddValues(const kx_object* object, uint32_t options, ElementBuilder& elemen
 kx_xd* ObjectToElement(uint32_t kinds, const kx_object* object, const char* auth,
                        uint32_t options) {
   // A unit of unknown dimension takes that of the place it fills.
-  const kx_class_entry* kind = BuiltClass(kx_object_type(object) & kinds);
+  const kx_class_entry* kind = kx_class_lookup(kx_object_type(object) & kinds);
   if (!kind) return nullptr;
 
   ElementBuilder element(kind->kind);
@@ -115,7 +124,8 @@ kx_xd* ObjectToElement(uint32_t kinds, const kx_object* object, const char* auth
   AddValues(object, options, element);
 
   const WrittenDescriptions descriptions(*object, options);
-  const uint32_t inner = descriptions.innerOptions;
+  // In this form the parts of an adjusted system count as outermost for display names too.
+  const uint32_t inner = kind->kind == KX_TYPE_ADJHCS ? options : descriptions.innerOptions;
   const PartList list = kind->listParts(*object);
   for (size_t i = 0; i < kind->partRules.size(); ++i) {
     element.Child(kind->partRules[i].kinds, list.parts[i], auth, inner);

@@ -2,6 +2,8 @@
 // capitals, with the values as attributes and the parts as children.
 //
 //   GEOGCS, PROJCS, VERTCS, GEOXYZCS, HVCOORDSYS, DATUM, VDATUM, PROJECTION   name
+//   GEOGTRAN, VERTTRAN, ADJHCS, METHOD, VTMETHOD, HTMETHOD                    name
+//   ARRAY        name num_values, and a child <VALUE>number</VALUE> for each
 //   ANGUNIT, LINUNIT, AREAUNIT, TIMEUNIT, UNIT     name [display] [plural] [abbr] factor
 //   SPHEROID     name axis flattening (which holds the inverse flattening, 0 for a sphere)
 //   PRIMEM       name longitude
@@ -43,18 +45,23 @@ kx_object* ElementToObject(uint32_t kinds, const kx_xd* element, const char* aut
   inline kx_object* kx_pxml_xd_to_##kind(const kx_xd* element, const char* auth, kx_err* err) { \
     return ElementToObject(KX_TYPE_##KIND, element, auth, err);                                 \
   }
+KX_XML_CONVERTERS(adjhcs, ADJHCS)
 KX_XML_CONVERTERS(angunit, ANGUNIT)
 KX_XML_CONVERTERS(areaunit, AREAUNIT)
+KX_XML_CONVERTERS(array, ARRAY)
 KX_XML_CONVERTERS(authority, AUTHORITY)
 KX_XML_CONVERTERS(coordsys, COORDSYS)
 KX_XML_CONVERTERS(datum, DATUM)
 KX_XML_CONVERTERS(dispname, DISPNAME)
 KX_XML_CONVERTERS(geogcs, GEOGCS)
+KX_XML_CONVERTERS(geogtran, GEOGTRAN)
 KX_XML_CONVERTERS(geoxyzcs, GEOXYZCS)
+KX_XML_CONVERTERS(htmethod, HTMETHOD)
 KX_XML_CONVERTERS(hvcoordsys, HVCOORDSYS)
 KX_XML_CONVERTERS(hvdatum, HVDATUM)
 KX_XML_CONVERTERS(linunit, LINUNIT)
 KX_XML_CONVERTERS(metadata, METADATA)
+KX_XML_CONVERTERS(method, METHOD)
 KX_XML_CONVERTERS(parameter, PARAMETER)
 KX_XML_CONVERTERS(primem, PRIMEM)
 KX_XML_CONVERTERS(projcs, PROJCS)
@@ -64,6 +71,8 @@ KX_XML_CONVERTERS(timeunit, TIMEUNIT)
 KX_XML_CONVERTERS(unit, UNIT)
 KX_XML_CONVERTERS(vdatum, VDATUM)
 KX_XML_CONVERTERS(vertcs, VERTCS)
+KX_XML_CONVERTERS(verttran, VERTTRAN)
+KX_XML_CONVERTERS(vtmethod, VTMETHOD)
 #undef KX_XML_CONVERTERS
 
 }  // namespace tabrinx

@@ -207,23 +207,6 @@ TEST(Builtin, EveryFormerCodeBuildsItsSuccessor) {
   }
 }
 
-TEST(Builtin, TransformationsJoinSystemsThatExist) {
-  const auto exists = [](uint32_t kind, int code) {
-    kx_dbrec part;
-    return kx_factory_lookup_code(0, kind, code, &part) == kind;
-  };
-  ForEachRecord(KX_TYPE_GEOGTRAN, KX_RECORD_OBJECT, [&](const kx_dbrec& record) {
-    const kx_geogtran_values& v = record.values.geogtran;
-    EXPECT_TRUE(exists(KX_TYPE_GEOGCS, v.geogcs1) && exists(KX_TYPE_GEOGCS, v.geogcs2));
-    EXPECT_TRUE(exists(KX_TYPE_METHOD, v.method));
-  });
-  ForEachRecord(KX_TYPE_VERTTRAN, KX_RECORD_OBJECT, [&](const kx_dbrec& record) {
-    const kx_verttran_values& v = record.values.verttran;
-    EXPECT_TRUE(exists(KX_TYPE_VERTCS, v.vertcs1) && exists(KX_TYPE_VERTCS, v.vertcs2));
-    EXPECT_TRUE(exists(KX_TYPE_VTMETHOD, v.vtmethod));
-  });
-}
-
 class EveryRecord : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(EveryRecord, BuildsReadsBackEqualAndFindsItsCode) {
@@ -252,7 +235,8 @@ INSTANTIATE_TEST_SUITE_P(Builtin, EveryRecord,
                          testing::Values(KX_TYPE_GEOGCS, KX_TYPE_PROJCS, KX_TYPE_VERTCS,
                                          KX_TYPE_HVCOORDSYS, KX_TYPE_DATUM, KX_TYPE_VDATUM,
                                          KX_TYPE_SPHEROID, KX_TYPE_PRIMEM, KX_TYPE_LINUNIT,
-                                         KX_TYPE_ANGUNIT, KX_TYPE_AREAUNIT, KX_TYPE_TIMEUNIT),
+                                         KX_TYPE_ANGUNIT, KX_TYPE_AREAUNIT, KX_TYPE_TIMEUNIT,
+                                         KX_TYPE_GEOGTRAN, KX_TYPE_VERTTRAN),
                          [](const auto& kind) { return kx_type_to_name(kind.param); });
 
 }  // namespace

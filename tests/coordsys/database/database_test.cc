@@ -163,7 +163,7 @@ TEST_F(Databases, FactoryErrors) {
     int code, error;
   } cases[] = {
       {KX_TYPE_GEOGCS, 32633, 201}, {KX_TYPE_GEOXYZCS, 4978, 201},   {KX_TYPE_NONE, 1023, 225},
-      {KX_TYPE_NONE, 4326, 226},    {KX_TYPE_GEOGCS, kOwnGeogcs, 0}, {KX_TYPE_GEOGTRAN, 1024, 516},
+      {KX_TYPE_NONE, 4326, 226},    {KX_TYPE_GEOGCS, kOwnGeogcs, 0}, {KX_TYPE_METHOD, 9602, 0},
   };
   for (const auto& c : cases) {
     EXPECT_FALSE(Build(c.kind, c.code));

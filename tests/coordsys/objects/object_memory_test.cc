@@ -51,15 +51,17 @@ TEST(OutOfMemory, GivesAllOrNothingAndLeavesNoBlockBehind) {
   kx_mem_set_hooks(
       nullptr, [](void*, size_t size) { return Reallocate(nullptr, nullptr, size); }, Reallocate,
       Free);
-  constexpr uint32_t kOptions = KX_OPT_DISPNAME_ALL | KX_OPT_AUTHORITY_TOP;
   for (const auto& [kind, wkt] : AllSamples()) {
+    // The method of an adjusted system makes its authority on request, and does without one.
+    const uint32_t authority = kind == KX_TYPE_ADJHCS ? 0 : uint32_t{KX_OPT_AUTHORITY_TOP};
+    const uint32_t options = KX_OPT_DISPNAME_ALL | authority;
     const auto object = Read(wkt);
-    const std::string xml = Written(object.get(), kOptions | KX_OPT_XML);
+    const std::string xml = Written(object.get(), options | KX_OPT_XML);
     for (const std::string& text : {wkt, xml}) {
-      FailEachAllocation([&] { return Written(Read(text).get(), kOptions); });
+      FailEachAllocation([&] { return Written(Read(text).get(), options); });
     }
     FailEachAllocation([&] { return Written(OwnedObject(kx_object_clone(object.get())).get()); });
-    FailEachAllocation([&] { return Written(object.get(), kOptions | KX_OPT_XML); });
+    FailEachAllocation([&] { return Written(object.get(), options | KX_OPT_XML); });
     FailEachAllocation([&] { return Written(object.get(), KX_OPT_INDENT_TABS); });
   }
 

@@ -226,8 +226,9 @@ TEST(Lists, EveryRowIsFoundByCodeAndByName) {
   CHECK_LIST(projlist);
   CHECK_LIST(methlist);
   CHECK_LIST(vtmethlist);
-  CHECK_LIST(htmethlist);
 #undef CHECK_LIST
+  check(kx_htmethlist_count(), kx_htmethlist_entry_by_index, kx_htmethlist_entry_from_code,
+        kx_htmethlist_entry_from_name);
 }
 
 TEST(Lists, GiveObjectsTheirCodes) {

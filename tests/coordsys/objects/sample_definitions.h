@@ -29,6 +29,21 @@ inline const std::string kVertcsWkt =
 inline const std::string kMetadataWkt =
     R"(METADATA["World",-180.0,-90.0,180.0,90.0,0.0,0.0174532925199433,0.1,1262])";
 
+inline const std::string kOldGeogcsWkt =
+    R"(GEOGCS["GCS_Old",DATUM["D_Old",SPHEROID["Old",6378388.0,297.0]],)" + kGreenwichWkt + "," +
+    kDegreeWkt + "]";
+inline const std::string kGeogtranWkt = R"(GEOGTRAN["Old_To_New",)" + kOldGeogcsWkt + "," +
+                                        kGeogcsWkt +
+                                        R"(,METHOD["NTv2"],PARAMETER["Dataset_old",0.0]])";
+inline const std::string kVerttranWkt =
+    R"(VERTTRAN["Harbour_To_Sea",)" + kGeogcsWkt + "," + kVertcsWkt +
+    R"(,VERTCS["Up",VDATUM["Sea"],UNIT["Foot",0.3048]],VTMETHOD["VTGridFile"],)"
+    R"(PARAMETER["Interpolation_Type",3.9],PARAMETER["Dataset_sea",0.0]])";
+inline const std::string kArrayWkt = R"(ARRAY["Coefficients",6,2.0,0.0,10.0,0.0,2.0,-5.5])";
+inline const std::string kAdjhcsWkt = R"(ADJHCS["Site",)" + kProjcsWkt +
+                                      R"(,HTMETHOD["Affine_Parametric"],)" + kArrayWkt + "," +
+                                      kMeterWkt + "]";
+
 // The options under which a writer leaves nothing out.
 inline constexpr uint32_t kEverything =
     KX_OPT_AUTHORITY_ALL | KX_OPT_AUTHORITY_VERSION | KX_OPT_DISPNAME_ALL;
@@ -69,6 +84,10 @@ inline std::vector<SampleDefinition> SampleDefinitions() {
       {KX_TYPE_VDATUM, With(R"(VDATUM["Harbour_Datum"])", described)},
       {KX_TYPE_PARAMETER, R"(PARAMETER["Dataset_grids/conus",0.0])"},
       {KX_TYPE_PROJECTION, With(R"(PROJECTION["Albers"])", described)},
+      {KX_TYPE_METHOD, With(R"(METHOD["Molodensky"])", described)},
+      {KX_TYPE_VTMETHOD, With(R"(VTMETHOD["EGM96"])", described)},
+      {KX_TYPE_HTMETHOD, With(R"(HTMETHOD["Affine_Parametric"])", described)},
+      {KX_TYPE_ARRAY, With(kArrayWkt, dispname)},
       {KX_TYPE_GEOGCS, With(kGeogcsWkt, full)},
       {KX_TYPE_GEOXYZCS, R"(GEOXYZCS["Centre",)" + kGeogcsWkt + "," + kMeterWkt + "," + full + "]"},
       {KX_TYPE_VERTCS, R"(VERTCS["Ellipsoidal",)" + kDatumWkt + "," + kMeterWkt + "," + full + "]"},
@@ -82,6 +101,9 @@ inline std::vector<SampleDefinition> SampleDefinitions() {
 inline std::vector<SampleDefinition> SamplesWithParameters() {
   return {{KX_TYPE_PROJCS, With(kProjcsWkt, kMetadataWkt)},
           {KX_TYPE_VERTCS, kVertcsWkt},
+          {KX_TYPE_GEOGTRAN, With(kGeogtranWkt, kMetadataWkt)},
+          {KX_TYPE_VERTTRAN, With(kVerttranWkt, kMetadataWkt)},
+          {KX_TYPE_ADJHCS, kAdjhcsWkt},
           {KX_TYPE_HVCOORDSYS, kProjcsWkt + "," + kVertcsWkt},
           {KX_TYPE_HVCOORDSYS, R"(HVCOORDSYS["Both",)" + kProjcsWkt + "," + kVertcsWkt + "]"}};
 }

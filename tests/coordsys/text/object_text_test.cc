@@ -113,7 +113,7 @@ TEST(WktReader, SaysWhyItRefuses) {
   ExpectRefusals({
       {0, " \t", KX_ERR_WKT_NULL_STRING},
       {0, "LOCAL_CS[\"x\"]", KX_ERR_WKT_UNKNOWN_KEYWORD},
-      {0, "GEOGTRAN[\"x\"," + kGeogcsWkt + "]", KX_ERR_WKT_OBJECT_TYPE},
+      {0, "GEOGTRAN[\"x\"," + kGeogcsWkt + "]", KX_ERR_WKT_MISSING_GEOGCS2},
       {KX_TYPE_AREAINFO, kMeterWkt, KX_ERR_WKT_OBJECT_TYPE},
       {KX_TYPE_AREAUNIT, kMeterWkt, KX_ERR_WKT_KEYWORD_NOT_FOUND},
       {0, "PRIMEMS[\"x\",1]", KX_ERR_WKT_KEYWORD_NOT_FOUND},
