@@ -7,16 +7,17 @@
 #include <mutex>
 
 #include "coordsys/database/builtin/database.h"
+#include "coordsys/database/flat_file/backends.h"
 #include "coordsys/database/lookups.h"
+#include "coordsys/database/module_backend.h"
 #include "coordsys/database/synonyms.h"
+#include "coordsys/runtime/home_folder.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/names.h"
 #include "coordsys/runtime/text_files.h"
 
 namespace tabrinx {
 namespace {
-
-constexpr kx_database_driver kDrivers[] = {{KX_DRIVER_BUILTIN, kx_db_builtin_vector}};
 
 constexpr uint32_t kContractVersion[] = {10, 3, 0};
 
@@ -43,6 +44,7 @@ struct Registry {
 };
 
 constinit Registry g_registry;
+constinit HomeFolder g_objeditHome("KXOBJEDITHOME");
 
 // Held while the registry changes.
 class RegistryChange {
@@ -121,13 +123,28 @@ void OpenInEveryLanguage(kx_database& descriptor) {
   }
 }
 
-void OpenBuiltin(uint32_t kinds) {
+void OpenAtStartUp(const char* driver, const char* location, uint32_t kinds) {
   kx_database descriptor = {};
-  kx_str_copy(descriptor.name, KX_DRIVER_BUILTIN);
+  kx_str_copy(descriptor.name, driver);
+  kx_str_copy_n(descriptor.location, location, sizeof descriptor.location);
   descriptor.kinds = kinds != 0 ? kinds : KX_TYPE_ALL;
   descriptor.record_types = KX_RECORD_ALL;
   kx_database_open(&descriptor, nullptr);
 }
+
+void StartBuiltin(uint32_t kinds) { OpenAtStartUp(KX_DRIVER_BUILTIN, "", kinds); }
+
+void StartObjedit(uint32_t kinds) {
+  if (*kx_objedit_home() != '\0') OpenAtStartUp(KX_DRIVER_OBJEDIT, kx_objedit_home(), kinds);
+}
+
+// The built-in database starts first, because the others may name its codes by their macros.
+constexpr kx_database_driver kx_database_drivers[] = {
+    {KX_DRIVER_BUILTIN, kx_db_builtin_vector, StartBuiltin},
+    {KX_DRIVER_OBJEDIT, kx_db_objedit_vector, StartObjedit},
+    {KX_DRIVER_OBJFILE, kx_db_objfile_vector, nullptr},
+    {KX_DRIVER_XMLEDIT, kx_db_xmledit_vector, nullptr},
+};
 
 }  // namespace
 
@@ -162,7 +179,11 @@ void kx_database_startup(const char* list, uint32_t kinds) {
     list = std::getenv("KXDATABASE");
   }
   g_registry.started = true;
-  if (list == nullptr || *list != '-') OpenBuiltin(kinds);
+  if (list == nullptr || *list != '-') {
+    for (const kx_database_driver& driver : kx_database_drivers) {
+      if (driver.start_up != nullptr) driver.start_up(kinds);
+    }
+  }
   kx_database_open_list(list, kinds);
 }
 
@@ -183,7 +204,8 @@ void kx_database_open_list(const char* list, uint32_t kinds) {
 int kx_database_open(const kx_database* descriptor, kx_err* err) {
   const kx_database_driver* driver =
       descriptor != nullptr ? kx_database_driver_from_name(descriptor->name) : nullptr;
-  return kx_database_open_with(descriptor, driver != nullptr ? driver->vector() : nullptr, err);
+  const auto vector = driver != nullptr ? driver->vector : kx_db_dll_vector_get;
+  return kx_database_open_with(descriptor, vector(), err);
 }
 
 int kx_database_open_with(const kx_database* descriptor, const kx_database_vector* backend,
@@ -195,7 +217,7 @@ int kx_database_open_with(const kx_database* descriptor, const kx_database_vecto
   for (const OpenDatabase* db = g_registry.newest; db != nullptr; db = db->older) {
     if (Serves(*db, *descriptor)) return db->id;
   }
-  if (backend == nullptr) return FailToOpen(err, KX_ERR_DB_NOT_FOUND, *descriptor);
+  if (backend == nullptr) return FailToOpen(err, KX_ERR_DB_NULL_VECTOR, *descriptor);
   return OpenNew(*descriptor, *backend, err);
 }
 
@@ -277,7 +299,7 @@ const kx_database_driver* kx_database_driver_from_name(const char* name) {
   char stem[KX_PATH_MAX];
   kx_str_copy_n(stem, kx_path_basename(name), sizeof stem);
   if (char* dot = std::strrchr(stem, '.')) *dot = '\0';
-  for (const kx_database_driver& driver : kDrivers) {
+  for (const kx_database_driver& driver : kx_database_drivers) {
     if (kx_name_compare(stem, driver.name) == 0) return &driver;
   }
   return nullptr;
@@ -294,6 +316,14 @@ char* kx_database_language(char* buffer) {
   if (!g_registry.languagesSet) kx_database_set_language(std::getenv("KXDBLANG"));
   kx_str_copy(buffer, g_registry.languages);
   return buffer;
+}
+
+const char* kx_objedit_home() { return g_objeditHome.Get(); }
+const char16_t* kx_objedit_home_w() { return g_objeditHome.GetWide(); }
+void kx_objedit_home_set(const char* folder) { g_objeditHome.Set(folder); }
+void kx_objedit_home_set_w(const char16_t* folder) { g_objeditHome.SetWide(folder); }
+void kx_objedit_home_set_from(const char* (*provider)()) {
+  g_objeditHome.Set(provider != nullptr ? provider() : "");
 }
 
 }  // namespace tabrinx

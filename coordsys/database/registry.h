@@ -1,8 +1,8 @@
 // The process-wide list of open definition databases. The one opened last is asked first.
 //
-// The registry starts itself on first use, safely from any thread, with the built-in database and
-// those that KXDATABASE lists. Queries take no lock, so opening, closing and enabling databases by
-// hand must not race with them.
+// The registry starts itself on first use, safely from any thread, with the built-in database, the
+// folder of KXOBJEDITHOME and those that KXDATABASE lists. Queries take no lock, so opening,
+// closing, enabling and writing to databases must not race with them.
 
 #pragma once
 
@@ -20,14 +20,16 @@ void kx_database_init(const char* list, bool cleanUpAtExit);
 void kx_database_term();
 bool kx_database_started();
 
-// Opens the built-in database, unless the list begins with '-', and then the list. An empty list
-// stands for KXDATABASE, and does nothing once the registry has started. `kinds` 0 means all.
+// Opens the built-in database and the folder of kx_objedit_home(), unless the list begins with '-',
+// and then the list. An empty list stands for KXDATABASE, and does nothing once the registry has
+// started. `kinds` 0 means all.
 void kx_database_startup(const char* list, uint32_t kinds);
 // Opens what it can of a list of descriptor texts with ';' between them, each also in every
 // language of the language list unless it names one. The entry "-" closes all opened before.
 void kx_database_open_list(const char* list, uint32_t kinds);
 
-// The id of the database, which may have been open already, or -1. Ids are never reused.
+// The id of the database, which may have been open already, or -1. Ids are never reused. A name
+// that is no driver's is that of a module. Faulty entries are reported but do not fail the open.
 int kx_database_open(const kx_database* descriptor, kx_err* err);
 // The same through the given backend instead of the driver that the descriptor names.
 int kx_database_open_with(const kx_database* descriptor, const kx_database_vector* backend,
@@ -53,6 +55,7 @@ kx_db* kx_database_next(const kx_db* db);
 struct kx_database_driver {
   const char* name;
   const kx_database_vector* (*vector)();
+  void (*start_up)(uint32_t kinds);  // opens what the driver has without being asked; may be null
 };
 
 // A folder before the name and an extension behind it do not count. Null when there is none.
@@ -62,5 +65,13 @@ const kx_database_driver* kx_database_driver_from_name(const char* name);
 inline constexpr int KX_LANGUAGE_LIST_MAX = 128;
 void kx_database_set_language(const char* languages);
 char* kx_database_language(char* buffer);
+
+// The folder of text files that the start-up opens; empty when there is none. KXOBJEDITHOME
+// supplies it unless it is set here.
+const char* kx_objedit_home();
+const char16_t* kx_objedit_home_w();
+void kx_objedit_home_set(const char* folder);
+void kx_objedit_home_set_w(const char16_t* folder);
+void kx_objedit_home_set_from(const char* (*provider)());
 
 }  // namespace tabrinx

@@ -112,7 +112,9 @@ char16_t* kx_display_name_compose(char16_t* output, const char* name, const char
                                   int mode) {
   if (output == nullptr) return nullptr;
   char16_t wideName[KX_NAME_MAX];
-  kx_str_to_wcs_n(wideName, name, KX_NAME_MAX);
+  // Definition texts of older programs hold Latin-1 names.
+  const auto widen = kx_str_is_utf8(name) ? kx_utf8_to_wcs_n : kx_str_to_wcs_n;
+  widen(wideName, name, KX_NAME_MAX);
   if (kx_wcs_length(displayName) == 0) {
     mode = KX_COMPOSE_NAME;
   } else if (kx_str_is_empty(name)) {

@@ -48,7 +48,10 @@ int kx_remove_file(const char* path) { return path != nullptr ? unlink(path) : -
 int kx_make_dir_one(const char* path) { return path != nullptr ? mkdir(path, ACCESSPERMS) : -1; }
 
 FILE* kx_fopen_utf8(const char* path, const char* mode) {
-  return path != nullptr && mode != nullptr ? std::fopen(path, mode) : nullptr;
+  if (path == nullptr || mode == nullptr) return nullptr;
+  char closingOnExec[sizeof "w+bxe"];
+  kx_snprintf(closingOnExec, sizeof closingOnExec, "%.4se", mode);
+  return std::fopen(path, closingOnExec);
 }
 
 int kx_dir_open(kx_dir_search* search, const char* folder, const char* pattern) {

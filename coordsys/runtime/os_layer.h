@@ -30,6 +30,7 @@ kx_file_kind_value kx_file_kind(const char* path);
 // These return 0 or -1.
 int kx_remove_file(const char* path);
 int kx_make_dir_one(const char* path);
+// Programs that the process starts do not inherit the file.
 FILE* kx_fopen_utf8(const char* path, const char* mode);
 
 inline kx_file_kind_value kx_wfile_kind(const char16_t* path) {

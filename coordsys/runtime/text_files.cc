@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "coordsys/runtime/names.h"
 
@@ -74,6 +75,46 @@ int EnsureFolder(const char* path) {
   return kx_make_dir_one(path) == 0 || kx_path_is_dir(path) ? 0 : -1;
 }
 
+enum class LineEnd { kComplete, kContinued, kEndOfFile };
+
+// Joins the lines of a file in a caller's buffer, which always holds a trimmed text.
+class LogicalLine {
+ public:
+  explicit LogicalLine(std::span<char> buffer) : m_buffer(buffer) { m_buffer[0] = '\0'; }
+
+  bool IsCut() const { return m_length >= m_buffer.size() || m_holdsNul; }
+
+  LineEnd AppendFrom(FILE* file) {
+    int c = std::getc(file);
+    if (c == EOF) return LineEnd::kEndOfFile;
+    while (c != '\n' && kx_isspace(c)) c = std::getc(file);
+
+    size_t position = m_length;
+    if (position > 0) Store(position++, ' ');
+    size_t lengthBeforeLast = m_length;
+    int last = 0;
+    for (; c != '\n' && c != EOF; c = std::getc(file)) {
+      Store(position++, static_cast<char>(c));
+      m_holdsNul |= c == '\0';
+      if (kx_isspace(c)) continue;
+      last = c;
+      lengthBeforeLast = std::exchange(m_length, position);
+    }
+    if (last == '\\') m_length = lengthBeforeLast;
+    m_buffer[std::min(m_length, m_buffer.size() - 1)] = '\0';
+    return last == '\\' ? LineEnd::kContinued : LineEnd::kComplete;
+  }
+
+ private:
+  void Store(size_t position, char c) {
+    if (position < m_buffer.size()) m_buffer[position] = c;
+  }
+
+  std::span<char> m_buffer;
+  size_t m_length = 0;  // goes on counting beyond the buffer
+  bool m_holdsNul = false;
+};
+
 }  // namespace
 
 const char* kx_path_basename(const char* path) { return BaseName(path); }
@@ -126,21 +167,14 @@ bool kx_path_find_file(const char* folder, const char* pattern, std::span<char> 
   });
 }
 
-int kx_file_read_logical_line(FILE* file, char* buffer, int size) {
+int kx_file_read_logical_line(FILE* file, char* buffer, int size, bool* cut) {
   if (file == nullptr || buffer == nullptr || size < 2) return -1;
-  *buffer = '\0';
-  char* piece = buffer;
-  for (int lines = 1;; ++lines) {
-    if (std::fgets(piece, static_cast<int>(buffer + size - piece), file) == nullptr) return -1;
-    const std::string_view line = kx_str_trim(piece);
-    if (!line.ends_with('\\')) {
-      kx_str_trim_right(buffer);
-      return lines;
-    }
-    piece[line.size() - 1] = '\0';
-    piece = buffer + std::strlen(kx_str_trim_right(buffer));
-    piece += kx_str_copy(piece, " ");
-  }
+  LogicalLine line(std::span(buffer, size));
+  int lines = 0;
+  LineEnd end = LineEnd::kContinued;
+  for (; end == LineEnd::kContinued; ++lines) end = line.AppendFrom(file);
+  if (cut != nullptr) *cut = line.IsCut();
+  return end == LineEnd::kEndOfFile ? -1 : lines;
 }
 
 int kx_file_write_text(const char* path, const char* text, bool makeFolders) {

@@ -58,8 +58,10 @@ bool kx_path_find_file(const char* folder, const char* pattern, std::span<char> 
                        bool recursive);
 
 // Reads one trimmed line; a line that ends in '\' goes on in the next, one space between them.
-// Returns the number of lines of the file that were read, or -1 when the file ends first.
-int kx_file_read_logical_line(FILE* file, char* buffer, int size);
+// Returns the number of lines of the file that were read, or -1 when the file ends first; the
+// buffer then holds what there was. A line is always consumed whole. `cut` tells whether the buffer
+// lacks some of it, because it was too long or held a NUL.
+int kx_file_read_logical_line(FILE* file, char* buffer, int size, bool* cut = nullptr);
 
 // Replaces the file by the text and a line end. 0 when all of it was written, else -1.
 int kx_file_write_text(const char* path, const char* text, bool makeFolders);

@@ -168,6 +168,20 @@ int kx_utf8_length(const char* text) { return Decode(nullptr, text, INT_MAX); }
 
 int kx_wcs_utf8_length(const char16_t* text) { return Encode(nullptr, text, INT_MAX); }
 
+int kx_utf8_character_size(const char* text) {
+  if (text == nullptr || IsContinuation(*text)) return 0;
+  const char* end = text;
+  const char32_t c = NextOfUtf8(end);
+  const bool malformed = c == 0 || (c == kReplacement && *text != '?');
+  if (malformed || IsHighSurrogate(c) || IsLowSurrogate(c) || c == 0xfffe || c == 0xffff) return 0;
+  return static_cast<int>(end - text);
+}
+
+bool kx_str_is_utf8(const char* text) {
+  while (const int size = kx_utf8_character_size(text)) text += size;
+  return text == nullptr || *text == '\0';
+}
+
 bool kx_str_is_ascii(const char* text) { return IsAscii(text); }
 
 bool kx_wcs_is_ascii(const char16_t* text) { return IsAscii(text); }

@@ -6,6 +6,9 @@
 
 namespace tabrinx {
 
+// The most bytes of UTF-8 that one UTF-16 unit needs.
+inline constexpr int KX_UTF8_PER_UNIT = 3;
+
 int kx_wcs_length(const char16_t* text);
 int kx_wcs_copy(char16_t* destination, const char16_t* source);
 int kx_wcs_copy_n(char16_t* destination, const char16_t* source, int n);
@@ -24,6 +27,12 @@ int kx_wcs_to_utf8_n(char* destination, const char16_t* source, int n);
 // What the two conversions above would write without a limit.
 int kx_utf8_length(const char* text);
 int kx_wcs_utf8_length(const char16_t* text);
+
+// The bytes of the character that the text begins with. 0 at the end, and for what no XML parser
+// would take: a malformed sequence, a surrogate, U+FFFE or U+FFFF.
+int kx_utf8_character_size(const char* text);
+// Whether the text consists of such characters.
+bool kx_str_is_utf8(const char* text);
 
 bool kx_str_is_ascii(const char* text);
 bool kx_wcs_is_ascii(const char16_t* text);

@@ -57,8 +57,8 @@ class ElementBuilder {
 void AddUnitValues(const kx_measure& unit, uint32_t options, ElementBuilder& element) {
   if (options & KX_OPT_UNIT_STRINGS) {
     const auto add = [&](const char* attribute, const auto& field) {
-      char text[KX_NAME_MAX];
-      kx_wcs_to_utf8_n(text, field, std::size(field));
+      char text[KX_UTF8_PER_UNIT * KX_NAME_MAX];
+      kx_wcs_to_utf8_n(text, field, sizeof text);
       element.OptionalText(attribute, text);
     };
     add("display", unit.display);
@@ -97,7 +97,7 @@ void AddValues(const kx_object* object, uint32_t options, ElementBuilder& elemen
   } else if (const auto* metadata = ObjectAs<kx_metadata>(object)) {
     AddMetadataValues(*metadata, element);
   } else if (const auto* dispname = ObjectAs<kx_dispname>(object)) {
-    char text[3 * KX_NAME_MAX];
+    char text[KX_UTF8_PER_UNIT * KX_NAME_MAX];
     kx_wcs_to_utf8_n(text, dispname->text, sizeof text);
     element.Text("uname", text);
   } else if (const auto* authority = ObjectAs<kx_authority>(object)) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "coordsys/runtime/utf_text.h"
 #include "coordsys/text/xml_text.h"
 
 namespace tabrinx {
@@ -117,19 +118,39 @@ class NodePrinter {
     for (int i = 0; i < m_context.depth + level; ++i) Put(m_indent);
   }
 
-  void PutEscaped(std::string_view text) {
+  void PutEscaped(const char* text) {
+    while (*text != '\0') {
+      const int size = kx_utf8_character_size(text);
+      if (size == 0) {
+        PutLatin1(*text);
+      } else if (size == 1) {
+        PutAscii(*text);
+      } else {
+        Put(std::string_view(text, size));
+      }
+      text += std::max(size, 1);
+    }
+  }
+
+  void PutAscii(char c) {
     constexpr char kDelete = 0x7f;
     constexpr char kCaretBit = 0x40;
-    for (const char c : text) {
-      if (const std::string_view entity = Entity(c); !entity.empty()) {
-        Put(entity);
-      } else if (static_cast<unsigned char>(c) < ' ' || c == kDelete) {
-        Put('^');
-        Put(static_cast<char>(c ^ kCaretBit));
-      } else {
-        Put(c);
-      }
+    if (const std::string_view entity = Entity(c); !entity.empty()) {
+      Put(entity);
+    } else if (c < ' ' || c == kDelete) {
+      Put('^');
+      Put(static_cast<char>(c ^ kCaretBit));
+    } else {
+      Put(c);
     }
+  }
+
+  // Copied as it is, a byte that is no UTF-8 would make the whole document unreadable.
+  void PutLatin1(char byte) {
+    const char16_t character[] = {static_cast<unsigned char>(byte), 0};
+    char encoded[KX_UTF8_PER_UNIT + 1];
+    kx_wcs_to_utf8_n(encoded, character, sizeof encoded);
+    Put(encoded);
   }
 
   void Put(std::string_view text) {

@@ -54,7 +54,7 @@ enum : uint32_t {
 };
 
 // The writers return 0 or -1. Control characters that XML cannot hold are written as ^A to ^_ and
-// ^?, and are not read back as what they were.
+// ^?, and are not read back as what they were. A byte that is no UTF-8 is taken for Latin-1.
 int kx_pxml_write(void* sink, kx_xd_writer writer, const kx_xd* list, uint32_t options,
                   char* message);
 int kx_xd_write_file(const char* path, const kx_xd* list, uint32_t options, char* message);

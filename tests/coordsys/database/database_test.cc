@@ -275,8 +275,8 @@ TEST_F(Databases, WritesAreGuarded) {
   kx_database_parse_spec(&descriptor, "builtin", 0, KX_DB_WRITABLE);
   EXPECT_EQ(errorOf(kx_database_open(&descriptor, &m_err)), 502);
   kx_database_parse_spec(&descriptor, "unknown@there", 0, 0);
-  EXPECT_EQ(errorOf(kx_database_open(&descriptor, &m_err)), 517);
-  EXPECT_STREQ(m_err.message, "unknown@there");
+  EXPECT_EQ(errorOf(kx_database_open(&descriptor, &m_err)), 510);
+  EXPECT_STREQ(m_err.message, "unknown");
 }
 
 TEST_F(Databases, SynonymsAreTheSameBeforeAndAfterStartUp) {

@@ -1,5 +1,6 @@
 // Paths, text files, folder walks, the data home and module loading.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -80,6 +81,22 @@ TEST_F(Files, LinesContinueBehindABackslash) {
   EXPECT_EQ(kx_file_read_logical_line(file, line, sizeof line), 2);
   EXPECT_STREQ(line, "three");
   EXPECT_EQ(kx_file_read_logical_line(file, line, sizeof line), -1);
+  std::fclose(file);
+}
+
+TEST_F(Files, ALineThatIsTooLongIsConsumedWhole) {
+  Write("lines", "# a comment with a tail\n1234567\ntoo long to fit \\\n and more\nlast\n");
+  FILE* file = kx_fopen_utf8(m_folder.Narrow("lines").c_str(), "r");
+  EXPECT_TRUE(fcntl(fileno(file), F_GETFD) & FD_CLOEXEC);
+  const std::tuple<int, const char*, bool> expected[] = {
+      {1, "# a com", true}, {1, "1234567", false}, {2, "too lon", true}, {1, "last", false}};
+  for (const auto& [lines, text, isCut] : expected) {
+    char line[8];
+    bool cut;
+    EXPECT_EQ(kx_file_read_logical_line(file, line, sizeof line, &cut), lines);
+    EXPECT_STREQ(line, text);
+    EXPECT_EQ(cut, isCut) << text;
+  }
   std::fclose(file);
 }
 

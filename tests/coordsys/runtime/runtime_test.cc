@@ -51,6 +51,8 @@ TEST(Names, ComposeFitsItsBuffer) {
   };
   EXPECT_EQ(compose("n", u"d", KX_COMPOSE_DISPLAY_NAME), u"d (n)");
   EXPECT_EQ(compose("n", u"d", KX_COMPOSE_NAME_DISPLAY), u"n (d)");
+  EXPECT_EQ(compose("Küste", u"", KX_COMPOSE_NAME), u"Küste");
+  EXPECT_EQ(compose("K\xfcste", u"", KX_COMPOSE_NAME), u"Küste");
   EXPECT_EQ(compose("n", u"", KX_COMPOSE_DISPLAY), u"n");
   EXPECT_EQ(compose(nullptr, u"d", KX_COMPOSE_NAME), u"d");
   EXPECT_EQ(compose(std::string(200, 'n').c_str(), std::u16string(200, u'd').c_str(), 2).size(),

@@ -197,6 +197,24 @@ TEST(CompoundReader, StillForgivesABareVerticalPartAndMetadata) {
   EXPECT_EQ(Written(Read(With(bare, "METADATA[\"x\"]")).get()), bare);
 }
 
+TEST(XmlWriter, KeepsUnitTextsThatAreNotAscii) {
+  const std::u16string display(KX_NAME_MAX - 1, u'尺');
+  const std::u16string abbreviation(KX_ABBREVIATION_MAX - 1, u'尺');
+  const OwnedObject unit(UnitFamily<kx_linunit>::NewErrExtW("Shaku", display.c_str(), u"",
+                                                            abbreviation.c_str(), 0.3, nullptr));
+  const auto copy = Read<kx_linunit>(Written(unit.get(), KX_OPT_XML | KX_OPT_UNIT_STRINGS));
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(copy->display, display);
+  EXPECT_EQ(copy->abbreviation, abbreviation);
+}
+
+TEST(XmlWriter, TakesBytesThatAreNoUtf8ForLatin1) {
+  const auto datum = Read("VDATUM[\"K\xfcste \xb0 \xed\xa0\xbd é \xc3\"]");
+  const auto copy = Read(Written(datum.get(), KX_OPT_XML));
+  ASSERT_TRUE(copy);
+  EXPECT_STREQ(copy->name, "Küste ° í\u00a0½ é Ã");
+}
+
 TEST(Corrections, ApplyToAWholeTextAndNotToItsParts) {
   const std::string datum =
       R"(DATUM["D_Hong_Kong_1963",SPHEROID["International_1924",6378388.0,297.0]])";

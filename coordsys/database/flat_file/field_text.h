@@ -1,0 +1,32 @@
+// The values of a record as both formats write them.
+
+#pragma once
+
+#include "coordsys/database/flat_file/entry_layout.h"
+#include "coordsys/runtime/utf_text.h"
+
+namespace tabrinx {
+
+// One value, without quotes or escapes. `macro` asks for macro names in place of codes.
+class FieldText {
+ public:
+  FieldText(const EntryLayout& layout, const EntryField& field, const kx_dbrec& record, bool macro);
+  static FieldText OfParameterCode(int code, bool macro);
+  static FieldText OfNumber(double value);
+
+  const char* c_str() const { return m_text; }
+
+ private:
+  FieldText() = default;
+
+  char m_text[KX_UTF8_PER_UNIT * KX_MESSAGE_MAX];
+};
+
+// Whether every text of the record has only characters that the notation can carry.
+bool HasWritableTexts(const EntryLayout& layout, Notation notation, const kx_dbrec& record);
+
+// Whether `copy`, which was read from what was written of `original`, is the same definition. If
+// so, its numbers get back the digits that the text lacked.
+bool RestoreDigits(const EntryLayout& layout, const kx_dbrec& original, kx_dbrec* copy);
+
+}  // namespace tabrinx
