@@ -1,6 +1,7 @@
 #include "storage/datafile.h"
 
 #include "storage/rows/table_files.h"
+#include "storage/shapes/shape_storage.h"
 #include "system/files/file.h"
 
 namespace tabrinx {
@@ -49,6 +50,10 @@ HRESULT Datafile::GetZRange(double* minimum, double* maximum) const {
 
 HRESULT Datafile::GetMRange(double* minimum, double* maximum) const {
   return HasGeometry() ? GetRange(m_extent.m, m_schema.hasM, minimum, maximum) : E_FAIL;
+}
+
+WKSEnvelope Datafile::CandidateArea(const WKSEnvelope& rectangle) const {
+  return tabrinx::CandidateArea(m_schema, rectangle);
 }
 
 HRESULT Datafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {

@@ -94,6 +94,9 @@ class Datafile {
   virtual HRESULT GetExtent(WKSEnvelope* extent) const;
   HRESULT GetZRange(double* minimum, double* maximum) const;
   HRESULT GetMRange(double* minimum, double* maximum) const;
+  // `rectangle`, widened until it meets every envelope that the table has stored for a shape with a
+  // point in it.
+  virtual WKSEnvelope CandidateArea(const WKSEnvelope& rectangle) const;
   virtual HRESULT SetSpatialReference(ISpatialReference* spatialReference) = 0;
   virtual HRESULT SetExtent(const WKSEnvelope& extent) = 0;
   virtual HRESULT SetZRange(double minimum, double maximum) = 0;
@@ -295,11 +298,6 @@ class Datafile {
   HRESULT GetObjectIdBound(std::u16string_view fieldName, int32_t (Datafile::*bound)(),
                            VARIANT* value);
 };
-
-// Makes the closed object of a table. E_FAIL for a number that is no format.
-HRESULT CreateDatafile(TableCatalog* catalog, std::u16string_view name,
-                       std::u16string_view fileName, DatafileFormat format,
-                       std::unique_ptr<Datafile>* table);
 
 // Removes the row file and then all that is named after it, except lock files. Nothing is removed
 // when the row file cannot be: kErrSchemaLockConflict while somebody has it open, else E_FAIL.

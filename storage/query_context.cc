@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "schema/fid_set.h"
 #include "sql/statements.h"
 #include "storage/query/record_groups.h"
 
@@ -32,6 +33,17 @@ HRESULT QueryContext::AdvanceObjectId() {
   if (next < 0) return kEndOfRows;
   m_objectId = next;
   return S_OK;
+}
+
+HRESULT QueryContext::NarrowCandidates(InterfacePtr<IFIDSet> found) {
+  if (found == nullptr) return S_OK;
+  if (m_indexResultSet != nullptr) {
+    InterfacePtr<IFIDSet> both;
+    RETURN_IF_FAILED(FIDSet::From(found)->Intersect(m_indexResultSet, &both));
+    found = both;
+  }
+  m_indexResultSet = found;
+  return found->Reset();
 }
 
 }  // namespace tabrinx

@@ -39,6 +39,8 @@ class RowEnumerator {
   // S_FALSE and -1 at the end.
   virtual HRESULT NextRow(int32_t* objectId) = 0;
   virtual HRESULT Reset() { return S_OK; }
+  // Whether a cursor may take ids before their rows are due: nobody else takes any.
+  virtual bool MayBeReadAhead() const { return false; }
 };
 
 // Runs the subqueries of a statement, which read other tables than the one that is being searched.
@@ -109,8 +111,12 @@ class QueryContext {
   // the next id. kEndOfRows when there is none.
   HRESULT AdvanceObjectId();
   bool HasCandidateSource() const { return m_indexResultSet != nullptr || m_enumerator; }
+  // Keeps only the candidates that are also in `found`, which it takes over, and rewinds them. Null
+  // means that nothing is known about the candidates.
+  HRESULT NarrowCandidates(InterfacePtr<IFIDSet> found);
 
-  // When present, the only candidates. It is read from where its own cursor stands.
+  // When present, the only candidates. It is read from where its own cursor stands. Only the
+  // table fills and reads it, so its numbers need not be object ids.
   InterfacePtr<IFIDSet> m_indexResultSet;
   // The caller's candidates, which the preparation of the query combines with those above.
   InterfacePtr<IFIDSet> m_restrictingSet;

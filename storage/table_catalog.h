@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/guid.h"
 #include "platform/hresult.h"
 
 namespace tabrinx {
@@ -62,6 +63,11 @@ class TableCatalog {
   virtual std::u16string GetPath() const = 0;
   // The database version, 1 to 5.
   virtual int32_t GetVersion() const = 0;
+  // Whether there is one; else `guid` is null. A compressed table may name the one it belongs to.
+  virtual bool GetWorkspaceGuid(GUID* guid) const {
+    *guid = GUID_NULL;
+    return false;
+  }
 
   // Hands out the shared object of a table; each success needs one ReleaseDatafile.
   virtual HRESULT OpenDatafile(std::u16string_view name, OpenMode mode, Datafile** table) = 0;

@@ -17,6 +17,10 @@
 
 namespace tabrinx {
 
+namespace cdf {
+class BlockCache;
+}
+
 class SystemCatalogWriter;
 struct SystemTableDescriptor;
 
@@ -85,7 +89,7 @@ class Catalog : public TableCatalog {
   std::u16string GetPath() const override { return m_folder.Text(); }
   int32_t GetVersion() const override { return m_version; }
   // Whether there is one: only catalogue versions that can no longer be opened had it.
-  bool GetWorkspaceGuid(GUID* guid) const;
+  bool GetWorkspaceGuid(GUID* guid) const override;
 
   HRESULT ResolveStorageParameters(std::u16string_view keyword,
                                    StorageParameters* parameters) override;
@@ -185,6 +189,9 @@ class Catalog : public TableCatalog {
   HRESULT FindTable(std::u16string_view name, TableEntry* entry);
   HRESULT FindCatalogRow(std::u16string_view name, TableEntry* entry);
 
+  // Makes the closed object of a table. E_FAIL for a number that is no format.
+  HRESULT CreateDatafile(std::u16string_view name, std::u16string_view fileName,
+                         DatafileFormat format, std::unique_ptr<Datafile>* table);
   Datafile* FindCachedTable(std::u16string_view name) const;
   Datafile* CacheTable(std::u16string_view name, MarkedTable table);
   void RetireTable(std::u16string_view name);
@@ -220,6 +227,8 @@ class Catalog : public TableCatalog {
   LockManager m_locks;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
+  // Shared by the compressed tables; null before the first.
+  std::shared_ptr<cdf::BlockCache> m_blockCache;
   TableNameMap<DatafileHashEntry> m_tables;
   // In m_tables, with a reference of its own, while the catalogue is open.
   Datafile* m_systemCatalog = nullptr;

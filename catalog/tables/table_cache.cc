@@ -56,7 +56,7 @@ HRESULT Catalog::MakeMarkedTable(std::u16string_view name, const TableEntry& ent
                                  MarkedTable* table) {
   const HRESULT marked = table->mark.Acquire(&m_locks, entry.id, entry.isDelta, ByteLock::kShared);
   if (FAILED(marked)) return ReportError(marked, name);
-  return CreateDatafile(this, name, MakeTableFileName(entry.id, entry.isDelta), entry.format,
+  return CreateDatafile(name, MakeTableFileName(entry.id, entry.isDelta), entry.format,
                         &table->datafile);
 }
 

@@ -20,6 +20,7 @@ class NullDecompressor final : public ICDFDecompressor {
     column.recordCount = recordCount;
     return column;
   }
+  bool ReadsChunk() const override { return false; }
 };
 
 std::unique_ptr<ICDFDecompressor> CreateCurrentDecompressor(const TableInfo& table,

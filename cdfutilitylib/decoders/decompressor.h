@@ -17,6 +17,8 @@ class ICDFDecompressor {
 
   // `recordCount` is the block's, from 1 to kMaxRecordsInBlock. Throws Error for a damaged chunk.
   virtual Column Decode(std::span<const uint8_t> chunk, int32_t recordCount) = 0;
+  // False when Decode does not look at the chunk, which then need not exist.
+  virtual bool ReadsChunk() const { return true; }
 };
 
 // The decoder of a field, in either format; it keeps no reference to the arguments. A type or

@@ -117,7 +117,6 @@ struct BlockInfo {
   int32_t minRecord = 0;
   int32_t recordCount = 0;
   extent_t extent;  // x and y only
-  uint64_t columnDirectoryPosition = 0;
 };
 
 }  // namespace tabrinx::cdf

@@ -3,6 +3,7 @@
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/replace_file.h"
 #include "system/text/text_format.h"
 
 namespace tabrinx {
@@ -109,16 +110,7 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
     if (File::Delete(path)) return SyncName(path);
     return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());
   }
-  File side(std::u16string(path) + u".new");
-  const bool written =
-      side.Open(FileAccess::kWrite, FileShare::kNone, FileDisposition::kCreateAlways) &&
-      side.WriteAt(0, bytes) && side.Flush();
-  int32_t error = written ? kFileOk : side.GetErrorCode();
-  side.Close();
-  if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();
-  if (error == kFileOk) return SyncName(path);
-  side.Delete();
-  return ResultFromFileError(error);
+  return ResultFromFileError(ReplaceFileContents(path, bytes));
 }
 
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,

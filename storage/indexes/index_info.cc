@@ -34,6 +34,17 @@ HRESULT IndexAnswer::HandOut(IFIDSet** objectIds) {
   return S_OK;
 }
 
+HRESULT AskIndexesInRounds(const std::function<HRESULT(IndexAnswer*)>& ask, IFIDSet** objectIds) {
+  constexpr int64_t kFewRows = 1024;
+  IndexAnswer answer(kFewRows);
+  RETURN_IF_FAILED(ask(&answer));
+  if (answer.NeedsHigherLimit()) {
+    answer = IndexAnswer(std::numeric_limits<int64_t>::max());
+    RETURN_IF_FAILED(ask(&answer));
+  }
+  return answer.HandOut(objectIds);
+}
+
 HRESULT AddObjectId(uint32_t id, FIDSet* objectIds) {
   const bool isObjectId = id >= 1 && id <= std::numeric_limits<int32_t>::max();
   return isObjectId ? objectIds->Add(static_cast<int32_t>(id)) : E_UNEXPECTED;

@@ -39,6 +39,10 @@ class IndexAnswer {
   std::vector<SqlSubClause*> m_satisfied;
 };
 
+// Has `ask` put the question to every index, and hands the answer out. A first round has a low
+// limit, so that a narrow search spares the wide ones in any order.
+HRESULT AskIndexesInRounds(const std::function<HRESULT(IndexAnswer*)>& ask, IFIDSet** objectIds);
+
 // Adds an id that an index has delivered; E_UNEXPECTED for a number that is none.
 HRESULT AddObjectId(uint32_t id, FIDSet* objectIds);
 

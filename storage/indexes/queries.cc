@@ -1,7 +1,5 @@
 // What the indexes of a table can tell a query. A lost index that may not be built tells nothing.
 
-#include <limits>
-
 #include "storage/indexes/factory.h"
 #include "storage/indexes/index_manager.h"
 #include "system/result_codes.h"
@@ -30,15 +28,8 @@ HRESULT IndexManager::AskAllIndexes(SqlNodeWhere& where, IndexAnswer* answer) {
 HRESULT IndexManager::SearchAttributeIndexes(SqlNodeWhere* where, IFIDSet** objectIds) {
   RETURN_IF_FAILED(StoreResult(objectIds, nullptr));
   if (where == nullptr) return S_OK;
-  // A first round with a low limit, so that a narrow search spares the wide ones in any order.
-  constexpr int64_t kFewRows = 1024;
-  IndexAnswer answer(kFewRows);
-  RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
-  if (answer.NeedsHigherLimit()) {
-    answer = IndexAnswer(std::numeric_limits<int64_t>::max());
-    RETURN_IF_FAILED(AskAllIndexes(*where, &answer));
-  }
-  return answer.HandOut(objectIds);
+  return AskIndexesInRounds([&](IndexAnswer* answer) { return AskAllIndexes(*where, answer); },
+                            objectIds);
 }
 
 HRESULT IndexManager::SearchSpatialIndex(const WKSEnvelope& envelope, IFIDSet** objectIds) {

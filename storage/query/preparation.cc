@@ -6,7 +6,6 @@
 #include "storage/query/input.h"
 #include "storage/query/record_groups.h"
 #include "storage/query/record_sorter.h"
-#include "storage/shapes/shape_storage.h"
 #include "system/objects/clone.h"
 #include "system/objects/error_manager.h"
 
@@ -67,7 +66,7 @@ HRESULT PrepareEnvelopeTest(Datafile& table, QueryContext& context) {
   SpatialPredicate& predicate = context.m_spatialPredicate;
   predicate.m_envelopeDisjointTest = true;
   predicate.m_filterEnvelope = filter;
-  const WKSEnvelope area = CandidateArea(table.GetSchema(), filter);
+  const WKSEnvelope area = table.CandidateArea(filter);
   if (area.IsDisjoint(extent)) {
     context.m_indexResultSet = MakeObject<FIDSet>();
   } else if (!area.Contains(extent)) {

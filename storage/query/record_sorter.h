@@ -27,6 +27,7 @@ class RecordSorter final : public RowEnumerator {
   HRESULT Prepare(Datafile& table, QueryContext& context, FieldMap fieldMap);
 
   HRESULT NextRow(int32_t* objectId) override;
+  bool MayBeReadAhead() const override { return m_carriedFields.empty(); }
 
   // The next row from the values that were carried along. S_FALSE, without a step forward, when
   // the table must be asked for it, and at the end.

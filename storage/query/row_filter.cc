@@ -11,12 +11,6 @@ SqlNodeWhere* UnresolvedWhere(const QueryContext& query) {
   return where != nullptr && !where->IsFullyResolved() ? where : nullptr;
 }
 
-bool NeedsExactTest(const SpatialPredicate& predicate) {
-  const qarvSpatialRel relation = predicate.m_spatialRel;
-  return predicate.m_exactTest && relation > qarvSpatialRelUndefined &&
-         relation <= qarvSpatialRelRelation && relation != qarvSpatialRelIndexIntersects;
-}
-
 // The fifth test is "disjoint", the opposite of both kinds of intersection.
 HRESULT AskRelation(const SpatialPredicate& predicate, IGeometry* shape, VARIANT_BOOL* answer) {
   IRelationalOperator& filter = *predicate.m_relationalOperator;
@@ -55,64 +49,38 @@ HRESULT EvaluateSpatialRelation(const SpatialPredicate& predicate, IGeometry* sh
 
 }  // namespace
 
-RowFilter::RowFilter(const RowFormat& format, const QueryContext& query)
+RowFilter::RowFilter(const Datafile& table, const QueryContext& query)
     : m_where(UnresolvedWhere(query)),
-      m_isSpatial(query.m_spatialPredicate.m_active && format.schema.shapeField != kNoField),
-      m_candidateArea(m_isSpatial
-                          ? CandidateArea(format.schema, query.m_spatialPredicate.m_filterEnvelope)
-                          : WKSEnvelope()),
+      m_isSpatial(query.m_spatialPredicate.m_active && table.HasGeometry()),
+      m_candidateArea(m_isSpatial ? table.CandidateArea(query.m_spatialPredicate.m_filterEnvelope)
+                                  : WKSEnvelope()),
       m_whereFields(m_where != nullptr ? query.m_whereFields : std::vector<int32_t>()),
       m_whereValues(m_whereFields.size()) {
   for (const Variant& value : m_whereValues) m_wherePointers.push_back(&value);
 }
 
-HRESULT RowFilter::ListFields(const RowFormat& format, std::vector<int32_t>* fields) const {
+HRESULT RowFilter::ListFields(const TableSchema& schema, std::vector<int32_t>* fields) const {
   if (m_where != nullptr &&
       (!m_where->columnRefs || m_where->columnRefs->columns.size() != m_whereFields.size())) {
     return E_INVALIDARG;
   }
   fields->insert(fields->end(), m_whereFields.begin(), m_whereFields.end());
-  if (m_isSpatial) fields->push_back(format.schema.shapeField);
+  if (m_isSpatial) fields->push_back(schema.shapeField);
   return S_OK;
 }
 
-HRESULT RowFilter::Test(const RowFormat& format, const QueryContext& query, const StoredRow& row) {
-  if (m_where != nullptr) {
-    if (const HRESULT result = EvaluateWhereClause(format, row); result != S_OK) return result;
-  }
-  return m_isSpatial ? EvaluateSpatialFilter(format, query, row) : S_OK;
+bool RowFilter::NeedsExactTest(const SpatialPredicate& predicate) {
+  const qarvSpatialRel relation = predicate.m_spatialRel;
+  return predicate.m_exactTest && relation > qarvSpatialRelUndefined &&
+         relation <= qarvSpatialRelRelation && relation != qarvSpatialRelIndexIntersects;
 }
 
-HRESULT RowFilter::EvaluateWhereClause(const RowFormat& format, const StoredRow& row) {
-  for (size_t i = 0; i < m_whereFields.size(); ++i) {
-    GetComparableValue(format, row, m_whereFields[i], m_whereValues[i]);
-  }
-  return m_where->Test(m_wherePointers);
-}
+HRESULT RowFilter::TestWhereValues() { return m_where->Test(m_wherePointers); }
 
-HRESULT RowFilter::EvaluateSpatialFilter(const RowFormat& format, const QueryContext& query,
-                                         const StoredRow& row) {
-  const SpatialPredicate& predicate = query.m_spatialPredicate;
-  const int32_t field = format.schema.shapeField;
-  if (row.IsNull(field)) return S_FALSE;
-  if (predicate.m_envelopeDisjointTest || predicate.m_emptyEnvelopeTest) {
-    WKSEnvelope envelope;
-    RETURN_IF_FAILED(GetShapeEnvelope(format, row, &envelope));
-    if (predicate.m_envelopeDisjointTest && !envelope.IsDisjoint(m_candidateArea) &&
-        envelope.IsDisjoint(predicate.m_filterEnvelope)) {
-      // So near a miss that only the points can tell.
-      RETURN_IF_FAILED(format.shapes.ComputeEnvelope(row.values[field], &envelope));
-    }
-    if (predicate.m_envelopeDisjointTest ? envelope.IsDisjoint(predicate.m_filterEnvelope)
-                                         : envelope.IsEmpty()) {
-      return S_FALSE;
-    }
-  }
-  if (!NeedsExactTest(predicate)) return S_OK;
-
-  RETURN_IF_FAILED(m_shapeDecoder.GetFieldValue(format, row, field, m_shape));
+HRESULT RowFilter::TestShape(const QueryContext& query) {
   if (query.m_projectGeometries) RETURN_IF_FAILED(ProjectForOutput(query, m_shape));
-  return EvaluateSpatialRelation(predicate, InterfacePtr<IGeometry>(m_shape.punkVal));
+  return EvaluateSpatialRelation(query.m_spatialPredicate,
+                                 InterfacePtr<IGeometry>(m_shape.punkVal));
 }
 
 HRESULT ProjectForOutput(const QueryContext& query, const Variant& shape) {

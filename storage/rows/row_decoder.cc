@@ -61,43 +61,20 @@ HRESULT GetShapeEnvelope(const RowFormat& format, const StoredRow& row, WKSEnvel
   return S_FALSE;
 }
 
-HRESULT RowDecoder::GetFieldValue(const RowFormat& format, const StoredRow& row, int32_t field,
-                                  Variant& value) {
-  if (!row.IsNull(field)) {
-    switch (format.layout.Locator(field).type) {
-      case qarvFieldTypeGeometry:
-        return LoadShape(format, row.values[field], value);
-      case qarvFieldTypeBlob:
-        return LoadBlob(row.values[field], value);
-      case qarvFieldTypeXML:
-        value.SetBytes(row.values[field]);
-        return S_OK;
-      case qarvFieldTypeRaster:
-        if (!format.givesStoredRasters) return E_NOTIMPL;
-        if (format.schema.rasterKind == FunctionRaster) return LoadBlob(row.values[field], value);
-        break;
-      default:
-        break;
-    }
-  }
-  GetComparableValue(format, row, field, value);
-  return S_OK;
+void RowDecoder::EmptyShape(Variant& value) {
+  if (!HoldsObject(value)) return;
+  if (const InterfacePtr<IGeometry> geometry = value.punkVal) geometry->SetEmpty();
 }
 
-HRESULT RowDecoder::LoadShape(const RowFormat& format, std::span<const uint8_t> stored,
-                              Variant& value) {
-  if (!HoldsObject(value)) value = CreateGeometry(format.schema.geometryType).Get();
+HRESULT RowDecoder::ImportShape(const TableSchema& schema, std::span<const uint8_t> shape,
+                                Variant& value) const {
+  if (!HoldsObject(value)) value = CreateGeometry(schema.geometryType).Get();
   const InterfacePtr<IGeometry4> geometry = value.punkVal;
   const InterfacePtr<IQARVShape2> importer = value.punkVal;
   if (geometry == nullptr || importer == nullptr) return E_NOINTERFACE;
 
-  std::span<const uint8_t> shape;
-  if (const HRESULT result = format.shapes.Decode(stored, &m_shapeBuffer, &shape); FAILED(result)) {
-    geometry->SetEmpty();  // It may be a view of the buffer.
-    return result;
-  }
   const auto size = static_cast<uint32_t>(shape.size());
-  geometry->PutSpatialReference(format.schema.spatialReference);
+  geometry->PutSpatialReference(schema.spatialReference);
   RETURN_IF_FAILED(importer->ImportShapeEx(m_noCopy ? kImportAttach : 0, &size, shape.data()));
   return geometry->SetAuxFlag(VARIANT_FALSE);
 }

@@ -55,16 +55,6 @@ StoredPrecision GetPrecision(ISpatialReference* reference) {
   return p;
 }
 
-// Setting a scale can lower it by its last bit. The shapes were stored with the very number that
-// the header has, and the next header must have it again.
-HRESULT SetXYGrid(const StoredPrecision& p, ISpatialReference* reference) {
-  RETURN_IF_FAILED(reference->SetXYOriginAndScale(p.xOrigin, p.yOrigin, p.xyScale));
-  CoordinateReferenceRecord* block = nullptr;
-  RETURN_IF_FAILED(reference->GetPrecisionBlock(&block));
-  crs_set_xy(block, p.xOrigin, p.yOrigin, std::max(p.xyScale, 1.0));
-  return S_OK;
-}
-
 // An XY grid that is refused is a failure: no coordinate could be read. A Z or M grid that is
 // refused never held a value, and becomes unset; many tables store one and have no use for it.
 HRESULT SetPrecision(const StoredPrecision& p, ISpatialReference* reference) {
@@ -73,7 +63,7 @@ HRESULT SetPrecision(const StoredPrecision& p, ISpatialReference* reference) {
   }
   const InterfacePtr<ISpatialReferenceTolerance> tolerance = reference;
   if (p.flags & kHasXY) {
-    RETURN_IF_FAILED(SetXYGrid(p, reference));
+    RETURN_IF_FAILED(SetXYGrid(p.xOrigin, p.yOrigin, p.xyScale, reference));
     if (tolerance != nullptr) tolerance->SetXYTolerance(p.xyTolerance);
   }
   if (p.flags & kHasM) {
@@ -92,6 +82,14 @@ HRESULT SetPrecision(const StoredPrecision& p, ISpatialReference* reference) {
 }
 
 }  // namespace
+
+HRESULT SetXYGrid(double xOrigin, double yOrigin, double scale, ISpatialReference* reference) {
+  RETURN_IF_FAILED(reference->SetXYOriginAndScale(xOrigin, yOrigin, scale));
+  CoordinateReferenceRecord* block = nullptr;
+  RETURN_IF_FAILED(reference->GetPrecisionBlock(&block));
+  crs_set_xy(block, xOrigin, yOrigin, std::max(scale, 1.0));
+  return S_OK;
+}
 
 HRESULT WriteSpatialReferenceBlock(ISpatialReference* reference, ByteWriter& out) {
   Bstr text;

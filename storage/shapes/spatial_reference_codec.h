@@ -22,6 +22,10 @@ HRESULT WriteSpatialReferenceBlock(ISpatialReference* reference, ByteWriter& out
 // `reference` is left empty by a block without text. A block that is cut short fails `in`.
 HRESULT ReadSpatialReferenceBlock(ByteReader& in, InterfacePtr<ISpatialReference>& reference);
 
+// Setting a scale can lower it by its last bit. This keeps the very number with which shapes were
+// stored, and which the next header must have again.
+HRESULT SetXYGrid(double xOrigin, double yOrigin, double scale, ISpatialReference* reference);
+
 // The texts of a header: UTF-16 at any alignment. An odd last byte is dropped.
 std::u16string LoadUtf16(std::span<const uint8_t> bytes);
 

@@ -12,11 +12,13 @@
 namespace tabrinx {
 
 class DeltaTracker;
+template <class Source>
 class RowCursor;
+class StandardRows;
 
 // The read/write table. It keeps the write protocol (docs/durability.md) and leaves the rest to its
-// parts: TableFiles holds the records, TableHeader describes them, RowCursor reads rows, RowWriter
-// writes them and IndexManager finds them.
+// parts: TableFiles holds the records, TableHeader describes them, StandardRows reads rows,
+// RowWriter writes them and IndexManager finds them.
 //
 // Its members are implemented by subject:
 //   standard_datafile.cc   opening, locks, refreshing, the header and the extent
@@ -184,7 +186,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // Writes to this table's own files, also while it tracks changes.
   HRESULT StoreRecords(int32_t objectId, const RowRecords& records);
 
-  RowCursor MakeCursor(QueryContext& context);
+  RowCursor<StandardRows> MakeCursor(QueryContext& context);
   HRESULT UpdateOneRow(int32_t objectId, const FieldValues& values, FieldMap fieldMap);
   HRESULT DeleteOneRow(int32_t objectId);
   template <class Action>

@@ -7,21 +7,6 @@
 #include "system/objects/clone.h"
 
 namespace tabrinx {
-namespace {
-
-// Takes `found` over. Null means that nothing is known about the candidates.
-HRESULT NarrowCandidates(InterfacePtr<IFIDSet> found, QueryContext& context) {
-  if (found == nullptr) return S_OK;
-  if (context.m_indexResultSet != nullptr) {
-    InterfacePtr<IFIDSet> both;
-    RETURN_IF_FAILED(FIDSet::From(found)->Intersect(context.m_indexResultSet, &both));
-    found = both;
-  }
-  context.m_indexResultSet = found;
-  return found->Reset();
-}
-
-}  // namespace
 
 IndexManager& StandardDatafile::Indexes() {
   if (!m_indexManager) {
@@ -105,7 +90,7 @@ HRESULT StandardDatafile::SearchAttributeIndexes(SqlNodeWhere* where, QueryConte
     where->ClearResolved();
     RETURN_IF_FAILED(merged);
   }
-  return NarrowCandidates(std::move(found), context);
+  return context.NarrowCandidates(std::move(found));
 }
 
 HRESULT StandardDatafile::SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) {
@@ -117,7 +102,7 @@ HRESULT StandardDatafile::SearchSpatialIndex(const WKSEnvelope& envelope, QueryC
         [&](Datafile& table, QueryContext& own) { return table.SearchSpatialIndex(envelope, own); },
         found));
   }
-  return NarrowCandidates(std::move(found), context);
+  return context.NarrowCandidates(std::move(found));
 }
 
 HRESULT StandardDatafile::SearchIndexRange(const VARIANT&, const VARIANT&, QueryContext&) {
@@ -126,7 +111,7 @@ HRESULT StandardDatafile::SearchIndexRange(const VARIANT&, const VARIANT&, Query
 
 HRESULT StandardDatafile::CombineObjectIdSets(IFIDSet* objectIds, QueryContext& context) {
   if (objectIds == nullptr) return E_POINTER;
-  return NarrowCandidates(CloneObject(objectIds), context);
+  return context.NarrowCandidates(CloneObject(objectIds));
 }
 
 HRESULT StandardDatafile::ScanRowKeys(std::span<const int32_t> fields,

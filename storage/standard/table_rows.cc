@@ -1,9 +1,9 @@
 // StandardDatafile: reading and writing rows.
 
 #include "sql/nodes.h"
-#include "storage/query/row_cursor.h"
 #include "storage/standard/delta_tracker.h"
 #include "storage/standard/standard_datafile.h"
+#include "storage/standard/standard_rows.h"
 
 namespace tabrinx {
 
@@ -31,37 +31,27 @@ bool StandardDatafile::IsRowDeleted(int32_t objectId) {
   return m_delta ? m_delta->FindRow(objectId) != S_OK : m_files.Main().IsRecordDeleted(objectId);
 }
 
-RowCursor StandardDatafile::MakeCursor(QueryContext& context) {
-  return RowCursor(m_format, m_files, m_delta ? &m_delta->Rows() : nullptr, context);
+RowCursor<StandardRows> StandardDatafile::MakeCursor(QueryContext& context) {
+  const DeltaRows* delta = m_delta ? &m_delta->Rows() : nullptr;
+  return {m_format.schema, context, StandardRows(m_format, m_files, delta, context)};
 }
 
 HRESULT StandardDatafile::CreateContext(QueryContext& context, FieldMap fieldMap) {
   if (!IsOpen()) return E_FAIL;
   RETURN_IF_FAILED(m_files.Recover());
-  return StandardContext::Create(m_format, context, fieldMap);
+  return StandardContext::Create(*this, m_format.layout, context, fieldMap);
 }
 
 HRESULT StandardDatafile::NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
-  RowCursor cursor = MakeCursor(context);
-  RETURN_IF_FAILED(cursor.Check());
-  if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
-  if (const HRESULT result = cursor.MoveToNextRow(); result != S_OK) return result;
-  RETURN_IF_FAILED(cursor.GetValues(values, fieldMap));
-  RETURN_IF_FAILED(cursor.ProjectShape(values, fieldMap));
-  return cursor.EvaluateSelectExpressions(values);
+  return MakeCursor(context).NextRow(values, fieldMap);
 }
 
 HRESULT StandardDatafile::FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) {
-  RowCursor cursor = MakeCursor(context);
-  RETURN_IF_FAILED(cursor.Check());
-  if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
-  const HRESULT result = cursor.ReadCurrentRow();
-  if (result != S_OK) return FAILED(result) ? result : S_FALSE;
-  return cursor.GetValues(values, fieldMap);
+  return MakeCursor(context).FetchRow(values, fieldMap);
 }
 
 HRESULT StandardDatafile::GetShapeEnvelope(QueryContext& context, WKSEnvelope* envelope) {
-  const RowCursor cursor = MakeCursor(context);
+  RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   return cursor.GetShapeEnvelope(envelope);
 }

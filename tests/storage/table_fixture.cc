@@ -155,7 +155,7 @@ TestQuery& TestQuery::Within(const WKSEnvelope& envelope, bool useIndexes) {
   WKSEnvelope extent;
   // Without an answer of the index, all rows are tested.
   if (useIndexes && SUCCEEDED(m_table.GetExtent(&extent))) {
-    m_table.SearchSpatialIndex(CandidateArea(m_table.GetSchema(), envelope) & extent, context);
+    m_table.SearchSpatialIndex(m_table.CandidateArea(envelope) & extent, context);
   }
   return *this;
 }

@@ -8,7 +8,7 @@
 #include <memory>
 #include <string>
 
-#include "storage/datafile.h"
+#include "storage/standard/standard_datafile.h"
 #include "system/result_codes.h"
 
 namespace tabrinx {
@@ -113,7 +113,7 @@ class TestCatalog final : public TableCatalog {
     const std::u16string key(name);
     Entry& entry = m_tables[key];
     if (!entry.table) {
-      CreateDatafile(this, name, key + u".kvttable", DatafileFormat::kStandard, &entry.table);
+      entry.table = std::make_unique<StandardDatafile>(this, name, key + u".kvttable");
     }
     const HRESULT result = prepare(*entry.table);
     *table = SUCCEEDED(result) ? entry.table.get() : nullptr;

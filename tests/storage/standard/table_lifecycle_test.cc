@@ -68,15 +68,6 @@ class TableLifecycleTest : public TableTest {
   }
 };
 
-TEST_F(TableLifecycleTest, TheFactoryRefusesFormatsThatItLacks) {
-  std::unique_ptr<Datafile> table;
-  EXPECT_EQ(CreateDatafile(&m_catalog, u"c", u"c.kvttable", DatafileFormat::kCompressed, &table),
-            E_NOTIMPL);
-  EXPECT_THAT(LastErrorText(), testing::HasSubstr("[c]"));
-  EXPECT_EQ(CreateDatafile(&m_catalog, u"c", u"c.kvttable", DatafileFormat{3}, &table), E_FAIL);
-  EXPECT_EQ(table, nullptr);
-}
-
 TEST_F(TableLifecycleTest, CreationFollowsKeywordAndDatabaseVersion) {
   struct Case {
     int32_t version;
@@ -135,8 +126,7 @@ TEST_F(TableLifecycleTest, AFailedCreationLeavesNoFiles) {
 
 TEST_F(TableLifecycleTest, TemporaryTablesDoNotMeet) {
   std::unique_ptr<Datafile> tables[2];
-  for (auto& table : tables)
-    CreateDatafile(&m_catalog, u"d", u"", DatafileFormat::kStandard, &table);
+  for (auto& table : tables) table = std::make_unique<StandardDatafile>(&m_catalog, u"d", u"");
   for (auto& table : tables) {
     ASSERT_EQ(table->Create(MakeTableFields({}), {}), S_OK);
     ASSERT_EQ(InsertValues(*table, {}), S_OK);
@@ -174,8 +164,8 @@ TEST_F(TableLifecycleTest, OpeningRaisesTheModeOrLeavesItAsItWas) {
 
   std::filesystem::remove(shapes);
   EXPECT_EQ(table.Open(OpenMode::kReadOnly), kErrFileNotFound);
-  std::unique_ptr<Datafile> fresh;
-  CreateDatafile(&m_catalog, kName, u"t.kvttable", DatafileFormat::kStandard, &fresh);
+  std::unique_ptr<Datafile> fresh =
+      std::make_unique<StandardDatafile>(&m_catalog, kName, u"t.kvttable");
   EXPECT_EQ(fresh->Open(OpenMode::kReadOnly), E_FAIL);
   EXPECT_FALSE(fresh->IsOpen());
   EXPECT_EQ(fresh->GetRowCount(), 0);

@@ -311,8 +311,7 @@ TEST_F(TableRowsTest, ATemporaryTableGivesTheStoredValueOfARaster) {
     definition->put_IsByFunction(ToVariantBool(kind == FunctionRaster));
     const InterfacePtr<Field> raster = MakeField(u"R", qarvFieldTypeRaster);
     raster->putref_RasterDef(definition);
-    std::unique_ptr<Datafile> table;
-    CreateDatafile(&m_catalog, u"d", u"", DatafileFormat::kStandard, &table);
+    std::unique_ptr<Datafile> table = std::make_unique<StandardDatafile>(&m_catalog, u"d", u"");
     ASSERT_EQ(table->Create(MakeTableFields({raster}), {}), S_OK);
     TableSubfile rowFile(table->GetPath());
     ASSERT_TRUE(rowFile.Open(eReadWrite) && rowFile.WriteNewRecord(1, record) &&

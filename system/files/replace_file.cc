@@ -1,0 +1,25 @@
+#include "system/files/replace_file.h"
+
+#include "system/files/file.h"
+#include "system/files/paths.h"
+
+namespace tabrinx {
+
+int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> bytes) {
+  File side(std::u16string(path) + u".new");
+  const bool written =
+      side.Open(FileAccess::kWrite, FileShare::kNone, FileDisposition::kCreateAlways) &&
+      side.WriteAt(0, bytes) && side.Flush();
+  int32_t error = written ? kFileOk : side.GetErrorCode();
+  side.Close();
+  if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();
+  if (error != kFileOk) {
+    side.Delete();
+    return error;
+  }
+  // The file is replaced, whatever becomes of the sync.
+  File::SyncFolder(Path(path).GetDirectory());
+  return kFileOk;
+}
+
+}  // namespace tabrinx
