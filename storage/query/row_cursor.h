@@ -108,15 +108,16 @@ class RowCursor {
   HRESULT MoveToNextRow() {
     RowFilter& filter = Context().m_filter;
     const bool isFiltered = !filter.PassesAll();
-    Context().m_holdsRow = false;
     for (;;) {
       HRESULT result = m_source.MoveToCandidate();
+      if (result == kEndOfRows) return result;
+      Context().m_holdsRow = false;
       if (result == S_OK && isFiltered) {
         RETURN_IF_FAILED(m_source.PrepareTest());
         result = filter.Test(m_query, m_source.Row());
       }
       if (result == S_OK) return Accept(isFiltered);
-      if (result == kEndOfRows || FAILED(result)) return result;
+      RETURN_IF_FAILED(result);
     }
   }
 

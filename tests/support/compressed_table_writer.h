@@ -1,4 +1,4 @@
-// Writes whole table files of the current compressed format, which the library itself never does.
+// Writes whole compressed table files, which the library itself never does. The current format:
 //
 //   header        "#FDC", u32 version, table GUID, position of the section directory
 //   chunks        block by block and field by field; a chunk of blobs is followed by their bytes
@@ -12,6 +12,9 @@
 //
 // Positions and chunk sizes are in groups of 16 bits and other integers in groups of 8 bits, lowest
 // first, whose top bit says that more follow. A text is its length in bytes and its UTF-8.
+//
+// The older format is written when the table has its version; docs/formats/compressed.md has the
+// layout. Its texts are in 16-bit units, and its columns lie in the reverse order of the fields.
 #pragma once
 
 #include <algorithm>
@@ -27,6 +30,7 @@
 #include "platform/little_endian.h"
 #include "platform/unicode.h"
 #include "system/planar/shape_layout.h"
+#include "tests/support/older_chunks.h"
 #include "tests/support/test_columns.h"
 
 namespace tabrinx::cdf {
@@ -60,6 +64,8 @@ struct TestTableFile {
   };
 
   std::vector<uint8_t> bytes;
+  // Of an older table with shapes: the file with the extents of its blocks.
+  std::vector<uint8_t> companion;
   // By block and field, for tests that damage one.
   std::vector<std::vector<Chunk>> chunks;
 };
@@ -95,25 +101,25 @@ class TableFileWriter {
     m_out.WriteBytes("#FDC", 4);
     m_out.Write<uint32_t>(m_table.info.version);
     WriteGuid(m_table.info.guid);
-    const size_t directoryPlace = m_out.Size();
-    m_out.Extend(kMaxPositionSize);
+    if (IsOlder()) m_out.Write<uint32_t>(static_cast<uint32_t>(m_table.info.stringEncoding));
+    ReserveDirectoryPosition();
 
     WriteChunks();
     WriteBlockDirectory();
-    WriteFields();
-    WriteSpatialInfo();
+    if (IsOlder()) {
+      WriteOlderFields();
+    } else {
+      WriteFields();
+      WriteSpatialInfo();
+    }
     if (!m_table.info.name.empty()) {
       BeginSection(kNameSection);
       WriteText(m_table.info.name);
     }
-
-    std::vector<uint8_t> position;
-    WriteGroups<uint16_t>(ByteWriter(&position), m_out.Size());
-    std::ranges::copy(position, &m_file.bytes[directoryPlace]);
-    WriteNumber(m_sections.size());
-    for (const auto& [number, start] : m_sections) {
-      WriteGuid({number, 0, 0, {}});
-      WritePosition(start);
+    m_file.bytes = FinishFile();
+    if (IsOlder() && ShapeField() != nullptr) {
+      WriteCompanion();
+      m_file.companion = FinishFile();
     }
     return std::move(m_file);
   }
@@ -124,6 +130,32 @@ class TableFileWriter {
   static constexpr uint32_t kFieldSection = 2;
   static constexpr uint32_t kSpatialSection = 3;
   static constexpr uint32_t kNameSection = 4;
+  static constexpr uint32_t kOlderBlockSection = 0x14;
+  static constexpr uint32_t kOlderColumnSection = 0x15;
+  static constexpr uint32_t kOlderFieldSection = 0x16;
+
+  bool IsOlder() const { return IsFormat9x0(m_table.info); }
+  const field_info_t* ShapeField() const {
+    const auto field =
+        std::ranges::find(m_table.fields, CdfFieldType::kGeometry, &field_info_t::type);
+    return field != m_table.fields.end() ? &*field : nullptr;
+  }
+
+  void ReserveDirectoryPosition() {
+    m_directoryPlace = m_out.Size();
+    m_out.Extend(kMaxPositionSize);
+  }
+  std::vector<uint8_t> FinishFile() {
+    std::vector<uint8_t> position;
+    WriteGroups<uint16_t>(ByteWriter(&position), m_out.Size());
+    std::ranges::copy(position, &m_bytes[m_directoryPlace]);
+    WriteNumber(m_sections.size());
+    for (const auto& [number, start] : std::exchange(m_sections, {})) {
+      WriteGuid({number, 0, 0, {}});
+      WritePosition(start);
+    }
+    return std::exchange(m_bytes, {});
+  }
 
   template <typename Group>
   static void WriteGroups(ByteWriter out, uint64_t value) {
@@ -164,24 +196,33 @@ class TableFileWriter {
 
   void WriteChunk(const field_info_t& field, const Column& column) {
     CdfWrtBitStream chunk;
-    CreateCompressor(m_table.info, field, m_table.exact)->Compress(column, &chunk);
+    if (IsOlder()) {
+      WriteOlderChunk(m_table.info, field, column, &chunk);
+    } else {
+      CreateCompressor(m_table.info, field, m_table.exact)->Compress(column, &chunk);
+    }
     m_file.chunks.back().push_back({m_out.Size(), chunk.GetSize()});
     WriteBytes(chunk.GetBuffer());
-    if (field.type != CdfFieldType::kBlob) return;
+    if (field.type != CdfFieldType::kBlob || IsOlder()) return;
     for (int32_t record = 0; record < column.recordCount; ++record) {
       if (!column.IsNull(record)) WriteBytes(std::get<InlineBlobs>(column.values).At(record));
     }
   }
 
   void WriteBlockDirectory() {
-    BeginSection(kBlockSection);
+    BeginSection(IsOlder() ? kOlderBlockSection : kBlockSection);
     WriteNumber(m_blocks.size());
     for (size_t i = 0; i < m_blocks.size(); ++i) {
       const extent_t& extent = m_blocks[i].extent;
       WriteGuid(m_blocks[i].guid);
       WriteNumber(m_blocks[i].recordCount);
-      WriteDoubles({extent.xmin, extent.ymin, extent.xmax, extent.ymax});
-      for (const TestTableFile::Chunk& chunk : m_file.chunks[i]) {
+      std::vector<TestTableFile::Chunk> chunks = m_file.chunks[i];
+      if (IsOlder()) {
+        std::ranges::reverse(chunks);
+      } else {
+        WriteDoubles({extent.xmin, extent.ymin, extent.xmax, extent.ymax});
+      }
+      for (const TestTableFile::Chunk& chunk : chunks) {
         WritePosition(chunk.position);
         WritePosition(chunk.size);
       }
@@ -230,9 +271,8 @@ class TableFileWriter {
   }
 
   void WriteSpatialInfo() {
-    const auto field =
-        std::ranges::find(m_table.fields, CdfFieldType::kGeometry, &field_info_t::type);
-    if (field == m_table.fields.end()) return;
+    const field_info_t* field = ShapeField();
+    if (field == nullptr) return;
     assert(field->hasWideCoordinates);  // The current format cannot say otherwise.
     const TableInfo& info = m_table.info;
     BeginSection(kSpatialSection);
@@ -246,9 +286,83 @@ class TableFileWriter {
     WriteText(info.spatialReferenceText.value_or(u""));
   }
 
+  static GUID ColumnGuidOf(const field_info_t& field) { return {field.guid.Data1, 0xC0, 0, {}}; }
+
+  void WriteOlderFields() {
+    BeginSection(kOlderFieldSection);
+    WriteNumber(m_table.fields.size());
+    for (const field_info_t& field : m_table.fields) {
+      WriteGuid(field.guid);
+      WriteNumber(field.name.size() * sizeof(char16_t));
+      const bool swaps = m_table.info.stringEncoding == StringEncoding::kBigEndian16;
+      for (const char16_t unit : field.name) {
+        m_out.Write<uint16_t>(swaps ? __builtin_bswap16(unit) : unit);
+      }
+      WriteGuid(OlderTypeOf(field.type).type);
+      WriteNumber(0);
+      const bool hasFlag =
+          field.type == CdfFieldType::kGlobalId || field.type == CdfFieldType::kGeometry;
+      WriteNumber((field.nullable ? 0x4 : 0) | (hasFlag ? 0x10 : 0));
+      WriteGuid(ColumnGuidOf(field));
+      WriteOlderItemsOfType(field);
+    }
+
+    BeginSection(kOlderColumnSection);
+    WriteNumber(m_table.fields.size());
+    for (auto field = m_table.fields.rbegin(); field != m_table.fields.rend(); ++field) {
+      WriteGuid(ColumnGuidOf(*field));
+      WriteGuid(field->method != GUID_NULL ? field->method : OlderTypeOf(field->type).method);
+      WriteNumber(0);
+    }
+  }
+
+  void WriteOlderItemsOfType(const field_info_t& field) {
+    using enum CdfFieldType;
+    if (field.type == kGuid || field.type == kGlobalId || field.type == kBlob) return;
+    if (field.type != kGeometry) {
+      WriteNumber(field.valueSize);
+      if (field.type == kFloat || field.type == kDouble) WriteNumber(0);
+      return;
+    }
+    for (const uint32_t item : {field.shapeType, 0u, 0u}) WriteNumber(item);
+    WriteDoubles({0, m_table.info.xyResolution, m_table.info.xOrigin, m_table.info.yOrigin});
+    WriteSteps(m_extent);
+  }
+
+  // Of the table's grid. An extent without shapes is its origin.
+  void WriteSteps(const extent_t& extent) {
+    const TableInfo& info = m_table.info;
+    for (const double distance : {extent.xmin - info.xOrigin, extent.ymin - info.yOrigin,
+                                  extent.xmax - info.xOrigin, extent.ymax - info.yOrigin}) {
+      m_out.Write<int64_t>(std::isnan(distance) ? 0 : std::llround(distance / info.xyResolution));
+    }
+  }
+
+  void WriteCompanion() {
+    m_out.WriteBytes("9IQT", 4);
+    m_out.Write<uint32_t>(0x900);
+    m_out.Extend(20);
+    ReserveDirectoryPosition();
+    BeginSection(0x31);
+    WriteGuid(m_table.info.guid);
+    m_out.Extend(16);
+    WriteNumber(m_blocks.size());
+    WriteNumber(1);
+    BeginSection(0x35);
+    WriteGuid(ShapeField()->guid);
+    BeginSection(0x32);
+    WriteDoubles({m_table.info.xOrigin, m_table.info.yOrigin, m_table.info.xyResolution});
+    for (const BlockInfo& block : m_blocks) {
+      WriteNumber(4);  // 64-bit bounds
+      WriteSteps(block.extent);
+    }
+  }
+
   const TestTable& m_table;
   TestTableFile m_file;
-  ByteWriter m_out{&m_file.bytes};
+  std::vector<uint8_t> m_bytes;  // of the file that is being written
+  ByteWriter m_out{&m_bytes};
+  size_t m_directoryPlace = 0;
   std::vector<BlockInfo> m_blocks;
   extent_t m_extent;
   std::vector<std::pair<uint32_t, size_t>> m_sections;
