@@ -34,7 +34,7 @@ std::vector<std::pair<int, size_t>> ReadRows(TabrinxAPI::EnumRows& rows) {
     TabrinxAPI::ShapeBuffer shape;
     auto& [id, size] = found.emplace_back();
     row.GetOID(id);
-    if (row.GetGeometry(shape) == kOk) size = shape.inUseLength;
+    if (row.GetGeometry(shape) == kOk) size = shape.usedSize;
   }
   EXPECT_EQ(result, S_FALSE);
   std::ranges::sort(found);

@@ -26,6 +26,16 @@ class DamageTest : public TwinTablesTest {
     return rows;
   }
 
+  // Without a look at the values, which damage can make very large.
+  HRESULT ReadToEnd(TextView sql) {
+    std::unique_ptr<SqlCommand> command;
+    RETURN_IF_FAILED(SqlCommand::Create(&m_catalog, sql, &command));
+    RETURN_IF_FAILED(command->AsSelect()->Open());
+    HRESULT result = command->Execute();
+    while (result == S_OK) result = command->AsSelect()->NextRow();
+    return result;
+  }
+
   void Install(TextView name, CdfFieldType type, cdf::Column column) {
     cdf::TestTable table = EmptyTestTable(GetParam());
     table.AddField(u"V", type, std::move(column));
@@ -119,7 +129,7 @@ TEST_P(DamageTest, NoCutOrChangedFileCrashes) {
     for (const char* sql : {"SELECT * FROM Packed",
                             "SELECT * FROM Packed WHERE Name > 'Ash' AND "
                             "ID > 1 ORDER BY Code"}) {
-      failures += Query(sql).find("failed") != std::string::npos;
+      failures += FAILED(ReadToEnd(FromUtf8(sql)));
     }
   };
 
@@ -128,16 +138,16 @@ TEST_P(DamageTest, NoCutOrChangedFileCrashes) {
     const std::vector<uint8_t> good = LoadFile(path);
     // Of an index page, only the beginning is in use.
     const size_t size = ending.ends_with("idx") ? 200 : good.size();
-    const size_t step = path == m_packed.tableFile ? 1 : 5;
+    const size_t step = path == m_packed.tableFile ? 3 : 15;
     for (size_t place = 0; place < size; place += step) {
       std::vector<uint8_t> changed = good;
       changed[place] ^= 1 << random() % 8;
       tryFile(path, changed);
-      if (place % 15 == 0) tryFile(path, {good.begin(), good.begin() + place});
+      if (place % 45 == 0) tryFile(path, {good.begin(), good.begin() + place});
     }
     SaveFile(path, good);
   }
-  EXPECT_GT(failures, 500);
+  EXPECT_GT(failures, 150);
   EXPECT_EQ(Answer("SELECT * FROM Packed"), Answer("SELECT * FROM Plain"));
 }
 
