@@ -96,7 +96,8 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     }
   }
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
-  if (!fields.empty()) m_undo.Load();
+  // What was pending must be forgotten even when the last of these fields has gone since.
+  if (!fields.empty() || m_undo.Pending().objectId != 0) m_undo.Load();
   return S_OK;
 }
 

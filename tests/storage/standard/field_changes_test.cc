@@ -148,6 +148,38 @@ TEST_F(FieldChangesTest, ASubfileFollowsItsField) {
   EXPECT_THAT(Rows(other), ElementsAre("1|1|one|NULL", "3|NULL|three|0x03"));
 }
 
+TEST_F(FieldChangesTest, AnIdleUserForgetsAnUndoThatWentWithTheLastSubfile) {
+  StoreOutOfLine();
+  Datafile& table = CreateWithRows();
+  // As a killed update leaves it: row 1 had the main record 0xFF, in which all is NULL.
+  WriteFile("t.undo", std::string_view("\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0\xFF", 17));
+  Datafile& idle = OpenAsOtherUser();
+  ASSERT_THAT(Rows(idle)[0], testing::StartsWith("1|NULL|NULL"));
+
+  ASSERT_EQ(table.DeleteField(u"B"), S_OK);
+  ASSERT_EQ(UpdateValue(table, 1, u"N", Variant(7)), S_OK);
+  EXPECT_EQ(Rows(idle)[0], "1|7|NULL");
+  ASSERT_EQ(UpdateValue(idle, 3, u"N", Variant(3)), S_OK);
+  EXPECT_THAT(Rows(table), ElementsAre("1|7|NULL", "3|3|three"));
+}
+
+TEST_F(FieldChangesTest, AnEmptyTableTakesAnotherTypeWithItsIndexAndSubfile) {
+  StoreOutOfLine();
+  Datafile& table = Create({IntegerField(u"N"), IntegerField(u"M")});
+  ASSERT_EQ(CreateIndexOn(table, u"ByNumber", {u"N"}), S_OK);
+  for (const auto& [name, type] :
+       {std::pair(u"N", qarvFieldTypeDouble), {u"M", qarvFieldTypeBlob}}) {
+    const FieldSet& fields = *table.GetSchema().fields;
+    const InterfacePtr<Field> other = CloneObject(fields.At(fields.Find(name)));
+    other->put_Type(type);
+    ASSERT_EQ(table.AlterFieldDefinition(name, other), S_OK);
+  }
+  ASSERT_EQ(InsertValues(table, {Variant(1.25), BlobValue("\x01")}), S_OK);
+  ASSERT_EQ(InsertValues(table, {Variant(1.5), Variant::Null()}), S_OK);
+  EXPECT_THAT(Rows(Reopen()), ElementsAre("1|1.25|0x01", "2|1.5|NULL"));
+  EXPECT_THAT(AskIndex(Reopen(), u"N > 1.3"), ElementsAre(2));
+}
+
 TEST_F(FieldChangesTest, IndexesFollowTheirFields) {
   Datafile& table = CreateWithRows();
   ASSERT_EQ(CreateIndexOn(table, u"ByNumber", {u"N"}), S_OK);
