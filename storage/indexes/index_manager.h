@@ -111,6 +111,7 @@ class IndexManager {
   // off builds every index. Switching it on gives a table with shapes a spatial index if it has
   // none.
   HRESULT SetLoadOnlyMode(bool on);
+  bool IsLoadOnlyMode() const { return m_loadOnly; }
   HRESULT BuildSpatialIndexIfNoGrid();
 
   // Drops the definitions that fit no fields of the table. Due before a field name comes into use:

@@ -1,5 +1,6 @@
 #include "storage/standard/row_writer.h"
 
+#include <new>
 #include <utility>
 
 #include "storage/query/row_cursor.h"
@@ -7,6 +8,17 @@
 
 namespace tabrinx {
 namespace {
+
+// Runs `change` on the keys of a row whose own change has been made. When memory runs out, the
+// indexes give up and will be built again, so the caller must hear that the row's change stands.
+template <class Change>
+HRESULT ChangeKeys(Change change) {
+  try {
+    return change();
+  } catch (const std::bad_alloc&) {
+    return S_OK;
+  }
+}
 
 // For a change of a row that is stored, and that the indexes have answered with `keysResult`. When
 // a refused change cannot be taken back it stands, and the caller must hear so.
@@ -78,7 +90,8 @@ HRESULT RowWriter::WriteNewRow(IndexManager& indexes, int32_t objectId,
   RETURN_IF_FAILED(BeginChange(indexes, shapeExtent));
   RETURN_IF_FAILED(m_files.InsertRow(objectId, m_newRow.records));
   if (m_keyFields.empty()) return S_OK;
-  const HRESULT result = indexes.InsertRowKeys(objectId, m_newKeys.Keys());
+  const HRESULT result =
+      ChangeKeys([&] { return indexes.InsertRowKeys(objectId, m_newKeys.Keys()); });
   return KeepOrTakeBack(result, indexes, [&] { return m_files.DeleteRow(objectId); });
 }
 
@@ -108,6 +121,8 @@ HRESULT RowWriter::StoreRow(IndexManager& indexes, int32_t objectId, const RowRe
   RETURN_IF_FAILED(found);
   if (found != S_OK) return WriteNewRow(indexes, objectId, shapeExtent);
   FindKeyFields(indexes);
+  // That mode would refuse a changed key, although its end builds the indexes from the rows.
+  if (indexes.IsLoadOnlyMode()) m_keyFields.clear();
   RETURN_IF_FAILED(ReadOldRow(objectId, RowPortion::Whole(m_format.layout)));
   return WriteChangedRow(indexes, objectId, shapeExtent);
 }
@@ -133,7 +148,8 @@ HRESULT RowWriter::WriteChangedRow(IndexManager& indexes, int32_t objectId,
   RETURN_IF_FAILED(BeginChange(indexes, shapeExtent));
   RETURN_IF_FAILED(m_files.ReplaceRow(objectId, m_oldRow.records, m_newRow.records));
   if (m_keyFields.empty()) return S_OK;
-  const HRESULT result = indexes.UpdateRowKeys(objectId, m_oldKeys.Keys(), m_newKeys.Keys());
+  const HRESULT result = ChangeKeys(
+      [&] { return indexes.UpdateRowKeys(objectId, m_oldKeys.Keys(), m_newKeys.Keys()); });
   return KeepOrTakeBack(result, indexes, [&] {
     return m_files.ReplaceRow(objectId, m_newRow.records, m_oldRow.records);
   });
@@ -149,7 +165,8 @@ HRESULT RowWriter::DeleteRow(IndexManager& indexes, int32_t objectId) {
   RETURN_IF_FAILED(BeginChange(indexes, {}));
   RETURN_IF_FAILED(m_files.DeleteRow(objectId));
   // The row is gone. An index that cannot follow is lost and will be built again.
-  if (!m_keyFields.empty()) indexes.DeleteRowKeys(objectId, m_oldKeys.Keys());
+  if (m_keyFields.empty()) return S_OK;
+  ChangeKeys([&] { return indexes.DeleteRowKeys(objectId, m_oldKeys.Keys()); });
   return S_OK;
 }
 

@@ -76,6 +76,30 @@ TEST_F(AlterTableTest, OwnCursorOutlivesACompactionButNotItsFieldsOrItsTable) {
   }
 }
 
+TEST_F(AlterTableTest, StatementsSeeTrackedChangesButCannotRestructureUnderThem) {
+  Given({"CREATE INDEX ByN ON t (N)"});
+  const DatafilePtr table = OpenTable(u"t");
+  ASSERT_EQ(table->EnableDeltaTracking(), S_OK);
+  Given({"INSERT INTO t (N) VALUES (5)", "INSERT INTO t (N) VALUES (6)",
+         "UPDATE t SET N = 7 WHERE N = 10", "DELETE FROM t WHERE N = 20"});
+  const auto expectChangedRows = [&] {
+    // Each of these alone could be answered without reading a row.
+    ExpectAnswers({{"SELECT COUNT(*) FROM t", "3"},
+                   {"SELECT MIN(N) FROM t", "5"},
+                   {"SELECT MAX(N) FROM t", "7"},
+                   {"SELECT MAX(OID) FROM t", "4"},
+                   {"SELECT N FROM t WHERE OID >= 2", "5;6"},
+                   {"SELECT N FROM t WHERE OID IN (1, 2, 4)", "7;6"},
+                   {"SELECT SUM(N) FROM t WHERE N > 5", "13"},
+                   {"SELECT N FROM t ORDER BY N", "5;6;7"}});
+  };
+  expectChangedRows();
+  ExpectAnswers({{"ALTER TABLE t ADD z INTEGER", Failure(kErrSchemaLockConflict)},
+                 {"DELETE FROM t", Failure(kErrSchemaLockConflict)}});
+  ASSERT_EQ(table->DisableDeltaTracking(/*apply=*/true), S_OK);
+  expectChangedRows();
+}
+
 TEST_F(AlterTableTest, NeedsACatalogueThatKnowsItems) {
   Catalog plain{Path(m_catalog.GetPath())};
   ASSERT_EQ(plain.Open(), S_OK);

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "schema/fid_set.h"
+#include "schema/index_set.h"
 #include "system/result_codes.h"
 #include "tests/storage/table_test.h"
 
@@ -194,6 +195,38 @@ TEST_F(DeltaTrackerTest, RandomSessionsLeadBackAndForthThroughTheSameStates) {
   ASSERT_EQ(m_table->DisableDeltaTracking(true), S_OK);
   From(100);
   EXPECT_EQ(Numbers(Reopen()), states.back());
+}
+
+TEST_F(DeltaTrackerTest, IndexesComeAndGoWhileChangesAreTracked) {
+  Update(1, 90);
+  Delete(3);
+  ASSERT_EQ(CreateIndexOn(*m_table, u"Second", {u"N"}), S_OK);
+  InterfacePtr<IIndexes> indexes;
+  ASSERT_EQ(m_table->GetIndexes(&indexes), S_OK);
+  const IndexSet& set = *IndexSet::From(indexes);
+  ASSERT_EQ(m_table->DeleteIndex(set.At(set.Find(u"ByNumber"))), S_OK);
+  Update(Insert(5), 50);
+  EXPECT_THAT(From(25), ElementsAre(1, 4));
+  ASSERT_EQ(m_table->DisableDeltaTracking(true), S_OK);
+  EXPECT_THAT(From(25), ElementsAre(1, 4));
+}
+
+// That mode refuses to change a key, but not to bring back or to merge what it has once accepted.
+TEST_F(DeltaTrackerTest, LoadOnlyModeHindersNeitherUndoNorMerge) {
+  Update(1, 90);
+  ASSERT_EQ(m_table->BeginDeltaSession(true), S_OK);
+  Update(1, 95);
+  ASSERT_EQ(m_table->SetLoadOnlyMode(true), S_OK);
+  Insert(40);
+  ASSERT_EQ(m_table->RollBackDeltaSession(), S_OK);
+  Insert(50);
+  Delete(3);
+  EXPECT_THAT(TestQuery(*m_table).Where(u"N >= 25", true).Ids(), ElementsAre(1, 5));
+
+  ASSERT_EQ(m_table->DisableDeltaTracking(true), S_OK);
+  ASSERT_EQ(m_table->SetLoadOnlyMode(false), S_OK);
+  EXPECT_EQ(Numbers(*m_table), "1|90 2|20 5|50");
+  EXPECT_THAT(From(25), ElementsAre(1, 5));
 }
 
 TEST_F(DeltaTrackerTest, SideTablesAreNotTracked) {
