@@ -191,10 +191,11 @@ HRESULT KVTItemsTableManager::ListItems(std::vector<CatalogItem>* items) const {
 
 HRESULT KVTItemsTableManager::InsertItem(CatalogItem* item) {
   Row row = ItemToRow(*item);
+  std::u16string physicalName(row[kPhysicalName].Text());
   RETURN_IF_FAILED(Insert({&row, 1}));
   item->objectId = row[kObjectId].lVal;
   item->uuid = GuidOf(row[kUuid]);
-  item->physicalName = row[kPhysicalName].Text();
+  item->physicalName = std::move(physicalName);
   return S_OK;
 }
 

@@ -89,7 +89,8 @@ HRESULT TableManager::Insert(std::span<Row> rows, InsertOptions options) {
       const std::unique_ptr<FieldValues> values = ToTableOrder(table, positions, row);
       int32_t objectId = 0;
       RETURN_IF_FAILED(table.InsertRow(*values, &objectId, options));
-      row = ToManagerOrder(positions, *values);
+      // Moved, because a row that is stored must not seem to have failed for lack of memory.
+      for (size_t i = 0; i < row.size(); ++i) row[i] = std::move((*values)[positions[i]].value);
       row.front().SetInteger(objectId);
     }
     return S_OK;

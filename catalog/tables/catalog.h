@@ -95,8 +95,7 @@ class Catalog : public TableCatalog {
                                    StorageParameters* parameters) override;
   HRESULT RegisterSpatialReference(ISpatialReference* spatialReference) override;
 
-  // --- From names to files (catalog/tables/lookup.cc)
-  // ----------------------------------------------------
+  // --- From names to files (lookup.cc) -------------------------------------------------------
 
   // S_FALSE when there is no such table.
   HRESULT LookUpTable(std::u16string_view name, TableEntry* entry);
@@ -105,8 +104,7 @@ class Catalog : public TableCatalog {
   std::u16string MakeTableFileName(int32_t tableId, bool isDelta) const;
   Path TableFilePath(int32_t tableId, bool isDelta) const;
 
-  // --- Open tables and their locks (catalog/tables/table_cache.cc)
-  // -----------------------------------------------
+  // --- Open tables and their locks (table_cache.cc) ------------------------------------------
 
   // kErrTableNotFound for an unknown name. A table without files gets them when it is opened for
   // writing. The object stays valid until it is given back, even if its table is deleted meanwhile.
@@ -127,8 +125,7 @@ class Catalog : public TableCatalog {
   // Locks taken here do not refresh or flush any table.
   LockManager& GetLockManager() { return m_locks; }
 
-  // --- The set of tables (catalog/tables/table_changes.cc)
-  // ------------------------------------------------------
+  // --- The set of tables (table_changes.cc) --------------------------------------------------
 
   // Checks the name but not the fields: see ValidateFieldSet in storage/name_rules.h. With `table`,
   // the new table is open for writing and must be given back.
@@ -149,8 +146,7 @@ class Catalog : public TableCatalog {
   // Finishes the deletions that were cut short. Every change of the set of tables does that too.
   HRESULT SweepDeletedTables();
 
-  // --- System tables (catalog/tables/system_table_setup.cc)
-  // -------------------------------------------------------
+  // --- System tables (system_table_setup.cc) -------------------------------------------------
 
   // The fields of a table of SystemTableList(); E_FAIL for any other name.
   HRESULT GetSystemTableFields(std::u16string_view name, IFields** fields) const override;
@@ -193,6 +189,8 @@ class Catalog : public TableCatalog {
   HRESULT CreateDatafile(std::u16string_view name, std::u16string_view fileName,
                          DatafileFormat format, std::unique_ptr<Datafile>* table);
   Datafile* FindCachedTable(std::u16string_view name) const;
+  DatafileHashEntry& ReserveCacheEntry(std::u16string_view name);
+  void DropUnusedCacheEntry(std::u16string_view name);
   Datafile* CacheTable(std::u16string_view name, MarkedTable table);
   void RetireTable(std::u16string_view name);
   void RetireDeletedTable(std::u16string_view name);

@@ -26,10 +26,24 @@ bool Catalog::IsCachedDatafile(std::u16string_view name, const Datafile* table) 
   return table != nullptr && FindCachedTable(name) == table;
 }
 
+// After this, CacheTable needs no memory for that name.
+Catalog::DatafileHashEntry& Catalog::ReserveCacheEntry(std::u16string_view name) {
+  auto found = m_tables.find(name);
+  if (found == m_tables.end()) found = m_tables.try_emplace(std::u16string(name)).first;
+  DatafileHashEntry& entry = found->second;
+  if (entry.datafile) entry.retired.reserve(entry.retired.size() + 1);
+  return entry;
+}
+
+void Catalog::DropUnusedCacheEntry(std::u16string_view name) {
+  const auto found = m_tables.find(name);
+  if (found != m_tables.end() && found->second.refCount == 0) m_tables.erase(found);
+}
+
 // Counts one user.
 Datafile* Catalog::CacheTable(std::u16string_view name, MarkedTable table) {
+  DatafileHashEntry& entry = ReserveCacheEntry(name);
   RetireTable(name);
-  DatafileHashEntry& entry = m_tables[std::u16string(name)];
   entry.datafile = std::move(table.datafile);
   entry.mark = std::move(table.mark);
   ++entry.refCount;

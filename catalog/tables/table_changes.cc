@@ -48,10 +48,17 @@ HRESULT Catalog::CreateTable(std::u16string_view name, IFields* fields, std::u16
   if (table != nullptr) *table = nullptr;
   RETURN_IF_FAILED(ValidateTableName(name));
   MarkedTable created;
-  if (IsDeltaTableName(name)) {
-    RETURN_IF_FAILED(CreateDeltaTable(name, fields, &created));
-  } else {
-    RETURN_IF_FAILED(CreateListedTable(name, fields, keyword, &created));
+  const HRESULT result = Guarded([&] {
+    // Once the table exists, a lack of memory must not keep it from the caller.
+    if (table != nullptr) ReserveCacheEntry(name);
+    return IsDeltaTableName(name) ? CreateDeltaTable(name, fields, &created)
+                                  : CreateListedTable(name, fields, keyword, &created);
+  });
+  if (FAILED(result)) {
+    DropUnusedCacheEntry(name);
+    return result;
+  }
+  if (!IsDeltaTableName(name)) {
     // The table exists by now, whatever becomes of these.
     const ErrorSilencer silencer;
     Guarded([&] { return created.datafile->EnsureRasterSideTables(keyword); });

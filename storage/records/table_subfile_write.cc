@@ -259,8 +259,13 @@ void TableSubfile::FreeSpace(Record record) {
   }
 }
 
+// As a rule the change has been made by now, and must not seem to fail for lack of memory.
 void TableSubfile::ListFreeSpace(FreeBlock block) {
-  if (m_header.version >= FileHeader::kCurrentVersion) GetFreeList().AddFreeBlock(block);
+  if (m_header.version < FileHeader::kCurrentVersion) return;
+  Guarded([&] {
+    GetFreeList().AddFreeBlock(block);
+    return S_OK;
+  });
 }
 
 }  // namespace tabrinx

@@ -1,11 +1,11 @@
-// Runs each operation on datasets, and lets its n-th system call fail or be the process's last.
-// Then the workspace must be as it was or as the operation leaves it, whichever the result said:
-// for the victim, for a user who had it open all along, and for a newcomer. Repeating the operation
-// must work, and nothing may be left lying about.
+// Runs each operation on datasets, and lets its n-th system call fail or be the process's last, or
+// its n-th allocation fail. Then the workspace must be as it was or as the operation leaves it,
+// whichever the result said: for the victim, for a user who had it open all along, and for a
+// newcomer. Repeating the operation must work, and nothing may be left lying about.
 //
 //   datasets_torture                  a sample of the n, in seconds
-//   datasets_torture STRIDE [NAME]    every STRIDE-th n, for every fault and each operation whose
-//                                     name contains NAME
+//   datasets_torture STRIDE [NAME]    every STRIDE-th n, for each "operation, fault" that contains
+//                                     NAME
 
 #include <cstdio>
 #include <filesystem>
@@ -13,10 +13,12 @@
 #include <optional>
 #include <set>
 
+#include "platform/guarded.h"
 #include "sql/commands/command.h"
 #include "system/result_codes.h"
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
+#include "tests/storage/table_fixture.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -63,6 +65,29 @@ Action OnRoads(HRESULT (ExtendedCatalog::*change)(Datafile*, std::string_view), 
   };
 }
 
+// Of points, which lie in a sub-file.
+HRESULT CreateFeatureClass(ExtendedCatalog& catalog, TextView path) {
+  const InterfacePtr<FieldSet> fields =
+      MakeTableFields({MakeField(u"N", qarvFieldTypeInteger), MakeField(u"M", qarvFieldTypeInteger),
+                       MakeShapeField(GeometryType::kPoint)});
+  Datafile* table = nullptr;
+  RETURN_IF_FAILED(catalog.CreateTable(path, fields, u"GEOMETRY_AND_BLOB_OUTOFLINE", &table));
+  const DatafilePtr holder(table, {&catalog});
+  return S_OK;
+}
+
+// Each row lies at (N, N). The end of load-only mode gives the spatial index its grid.
+HRESULT FillFeatureClass(Datafile* table) {
+  RETURN_IF_FAILED(table->SetLoadOnlyMode(true));
+  for (const int32_t n : {1, 2, 3, 4}) {
+    RETURN_IF_FAILED(InsertValues(*table, {Variant(n), Variant(n), PointValue(n, n)}));
+  }
+  RETURN_IF_FAILED(CreateIndexOn(*table, u"ByN", {u"N"}));
+  RETURN_IF_FAILED(CreateIndexOn(*table, u"ByM", {u"M"}));
+  RETURN_IF_FAILED(table->SetLoadOnlyMode(false));
+  return DeleteById(*table, 3);
+}
+
 std::vector<Operation> MakeOperations() {
   using Workspace = ExtendedCatalog&;
   const auto addField = &ExtendedCatalog::AddFieldFromDefinition;
@@ -100,7 +125,12 @@ std::vector<Operation> MakeOperations() {
       {"create domain", [](Workspace w) { return w.CreateDomain(DomainXml("D")); }},
       {"alter domain", [](Workspace w) { return w.AlterDomain(DomainXml("A", 20)); }},
       {"delete domain", [](Workspace w) { return w.DeleteDomain(u"C"); }},
-      {"compact", [](Workspace w) { return w.CompactDatabase(); }},
+      {"create feature class", [](Workspace w) { return CreateFeatureClass(w, u"\\New"); }},
+      {"drop feature class", Sql(u"DROP TABLE Stops")},
+      {"rename feature class", [](Workspace w) { return w.RenameTable(u"Halts", u"\\Stops"); }},
+      {"add blob to features", Sql(u"ALTER TABLE Stops ADD b VARBINARY"), u"Stops"},
+      {"delete indexed field of features", Sql(u"ALTER TABLE Stops DROP M"), u"Stops"},
+      {"compact", [](Workspace w) { return w.CompactDatabase(); }, u"Stops"},
   };
 }
 
@@ -139,6 +169,24 @@ void FinishEarlierChanges(ExtendedCatalog& catalog) {
          "the datasets cannot be changed any more");
 }
 
+// Of the feature class that has rows. Just after a fault an index may be lost, but never wrong.
+void ExpectIndexesEqualScans(ExtendedCatalog& catalog, const Picture& tables, bool mustAnswer) {
+  for (const auto& [name, picture] : tables) {
+    if (name != "Stops" && name != "Halts") continue;
+    const std::u16string wideName = FromUtf8(name);
+    TableUse table(&catalog, wideName, OpenMode::kReadOnly);
+    Require(table.Begin());
+    TestQuery byNumber(*table);
+    TestQuery byPlace(*table);
+    byNumber.Where(u"N BETWEEN 2 AND 8", /*useIndexes=*/true);
+    byPlace.Within({1.5, 1.5, 8, 8}, /*useIndexes=*/true);
+    for (TestQuery* query : {&byNumber, &byPlace}) {
+      Expect(!mustAnswer || query->HasCandidates(), "an index of " + name + " stays lost");
+      Expect(query->Ids() == ObjectIds{2, 4}, "an index of " + name + " is wrong");
+    }
+  }
+}
+
 // One operation, and the states that it may leave.
 class Trials {
  public:
@@ -146,6 +194,8 @@ class Trials {
     {
       ExtendedCatalog initial{Path(m_folder.Wide("initial"))};
       Require(CreateSampleWorkspace(initial));
+      Require(CreateFeatureClass(initial, u"\\Stops"));
+      Require(WithTable(initial, u"Stops", FillFeatureClass));
       // Something for a compaction to do, and an index for a deleted field to take along.
       for (const char16_t* sql :
            {u"INSERT INTO Roads (N) VALUES (3)", u"DELETE FROM Roads WHERE N = 2",
@@ -164,6 +214,8 @@ class Trials {
     DatafilePtr held;
     Require(witness.Open());
     Require(OpenDatafile(&witness, m_operation.heldTable, OpenMode::kReadOnly, &held));
+    // So that it holds the files of the indexes too.
+    ExpectIndexesEqualScans(witness, m_unfinished[0].tables, /*mustAnswer=*/true);
 
     const int status = RunVictim(fault, call);
     Expect(status == 0 || status == kDeathStatus,
@@ -226,7 +278,7 @@ class Trials {
       ExtendedCatalog victim(m_path);
       Require(victim.Open());
       InjectFault(fault, call);
-      m_diary->result = m_operation.action(victim);
+      m_diary->result = Guarded([&] { return m_operation.action(victim); });
       m_diary->calls = CountedCalls();
       InjectFault(Fault::kNone);
       // Every other time, what is left is left to the others.
@@ -241,6 +293,7 @@ class Trials {
   void Inspect(ExtendedCatalog& witness, bool witnessGoesFirst) {
     // The items may lag behind until somebody settles them, but the tables never do.
     const Picture tables = PictureOfTables(witness);
+    ExpectIndexesEqualScans(witness, tables, /*mustAnswer=*/false);
     if (witnessGoesFirst) FinishEarlierChanges(witness);
     ExtendedCatalog newcomer(m_path);
     Require(newcomer.Open());
@@ -260,6 +313,7 @@ class Trials {
       Expect(WithTable(witness, FromUtf8(name), insert) == S_OK, "no row goes into " + name);
       Expect(PictureOfTables(newcomer).at(name) == picture + " 9", "a row of " + name + " is lost");
     }
+    ExpectIndexesEqualScans(newcomer, m_finished.tables, /*mustAnswer=*/true);
   }
 
   void ExpectNoLeftovers(ExtendedCatalog& catalog) const {
@@ -288,7 +342,8 @@ constexpr std::pair<Fault, const char*> kFaults[] = {{Fault::kDeath, "death"},
                                                      {Fault::kOneError, "one error"},
                                                      {Fault::kBrokenDisk, "broken disk"},
                                                      {Fault::kFullDisk, "full disk"},
-                                                     {Fault::kNoDescriptors, "no descriptors"}};
+                                                     {Fault::kNoDescriptors, "no descriptors"},
+                                                     {Fault::kNoMemory, "no memory"}};
 
 // Without a stride, kSampleSize calls are spread over each operation.
 int Torture(std::optional<int64_t> stride, std::string_view namePart) {
@@ -296,16 +351,17 @@ int Torture(std::optional<int64_t> stride, std::string_view namePart) {
   int64_t failureCount = 0;
   int faultCount = 0;
   for (const Operation& operation : MakeOperations()) {
-    if (operation.name.find(namePart) == std::string::npos) continue;
-    Trials trials(operation);
+    std::optional<Trials> trials;
     for (const auto& [fault, faultName] : kFaults) {
+      if ((operation.name + ", " + faultName).find(namePart) == std::string::npos) continue;
+      if (!trials) trials.emplace(operation);
       if (!stride && faultCount++ % kFaultThinning != 0) continue;
-      const int64_t calls = trials.CountCalls(fault);
+      const int64_t calls = trials->CountCalls(fault);
       const int64_t step = stride.value_or(calls / kSampleSize + 1);
       // The first call varies, or a sample would always miss the same ones.
       for (int64_t call = 1 + kScatter * trialCount % step; call <= calls; call += step) {
         ++trialCount;
-        const std::string complaint = trials.Try(fault, call);
+        const std::string complaint = trials->Try(fault, call);
         if (complaint.empty()) continue;
         ++failureCount;
         std::printf("%s, %s at call %ld: %s\n", operation.name.c_str(), faultName, call,

@@ -1,30 +1,14 @@
-// Changes of a whole table while memory runs out.
+// Changes of tables while memory runs out.
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
-#include <new>
 
 #include "platform/guarded.h"
+#include "tests/catalog/dataset_fixture.h"
+#include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
-
-namespace {
-
-// The allocation that takes this to 0 fails.
-int64_t g_allocationsLeft = 0;
-
-}  // namespace
-
-// Not inlined, or the compiler would see memory from `new` go to `free`.
-[[gnu::noinline]] void* operator new(size_t size) {
-  if (g_allocationsLeft > 0 && --g_allocationsLeft == 0) throw std::bad_alloc();
-  return std::malloc(size);
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace tabrinx {
 namespace {
@@ -34,8 +18,10 @@ using enum Step::Kind;
 // Every so many allocations are tried. Use 1 after a change to the order of the steps.
 #ifdef __SANITIZE_ADDRESS__
 constexpr int64_t kStride = 211;
+constexpr int64_t kRowStride = 41;
 #else
 constexpr int64_t kStride = 19;
+constexpr int64_t kRowStride = 5;
 #endif
 
 TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
@@ -49,8 +35,12 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       ASSERT_TRUE(user.Perform(step, &initial));
     }
   }
-  for (const Step& step : {Step{kAddField, 0}, {kDeleteField, 1}, {kRenameField, 1}, {kCompact}}) {
-    for (int64_t failing = 1, left = 0; left == 0; failing += kStride) {
+  const std::pair<Step, int64_t> kChanges[] = {
+      {{kAddField, 0}, kStride},        {{kDeleteField, 1}, kStride},
+      {{kRenameField, 1}, kStride},     {{kCompact}, kStride},
+      {{kInsert, 5, 1, 9}, kRowStride}, {{kUpdate, 1, 1, 300}, kRowStride}};
+  for (const auto& [step, stride] : kChanges) {
+    for (int64_t failing = 1, made = 1; failing <= made + stride; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
       std::filesystem::remove_all(folder.Narrow("trial"));
       std::filesystem::copy(folder.Narrow("initial"), folder.Narrow("trial"));
@@ -58,9 +48,10 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       Model model = initial;
       ASSERT_EQ(user.Open(), S_OK);
 
-      g_allocationsLeft = failing;
+      InjectFault(Fault::kNoMemory, failing);
       const HRESULT result = Guarded([&] { return user.Run(step, model); });
-      left = std::exchange(g_allocationsLeft, 0);
+      made = CountedCalls();
+      InjectFault(Fault::kNone);
       if (SUCCEEDED(result)) model.Apply(step);
       ASSERT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "");
       ASSERT_TRUE(user.Perform({kInsert, 4, 0, 9}, &model));
@@ -69,6 +60,45 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       ASSERT_EQ(newcomer.FindDifference(model, /*needsIndexes=*/true), "");
     }
   }
+}
+
+// Lets each of the last allocations of `make` fail in turn: those from its deciding step on, and
+// some before it. `remove` takes away what it has made, and fails when there is nothing.
+void ExpectMadeExactlyOnSuccess(const std::function<HRESULT()>& make,
+                                const std::function<HRESULT()>& remove) {
+  constexpr int64_t kLastAllocations = 80;
+  constexpr int64_t kStep = 3;
+  // Returns how many allocations it asked for.
+  const auto attempt = [&](int64_t failing) {
+    InjectFault(Fault::kNoMemory, failing);
+    const HRESULT result = Guarded(make);
+    const int64_t made = CountedCalls();
+    InjectFault(Fault::kNone);
+    EXPECT_EQ(SUCCEEDED(remove()), SUCCEEDED(result)) << "allocation " << failing;
+    return made;
+  };
+  attempt(INT64_MAX);  // The first one also fills what is made once.
+  for (int64_t back = 0; back < kLastAllocations; back += kStep) attempt(attempt(INT64_MAX) - back);
+}
+
+TEST(MemoryTest, ATableOrADomainExistsExactlyWhenItsCreationSucceeded) {
+  const ScratchFolder folder;
+  ExtendedCatalog workspace{Path(folder.Wide())};
+  ASSERT_EQ(workspace.Create(), S_OK);
+
+  Catalog& tables = workspace;
+  const InterfacePtr<FieldSet> fields = NumberFields();
+  Datafile* table = nullptr;
+  const auto removeTable = [&] {
+    tables.ReleaseDatafile(table);
+    return tables.DeleteTable(u"LongNamedTable");
+  };
+  ExpectMadeExactlyOnSuccess(
+      [&] { return tables.CreateTable(u"LongNamedTable", fields, {}, &table); }, removeTable);
+
+  const std::string domain = DomainXml("LongNamedDomain");
+  ExpectMadeExactlyOnSuccess([&] { return workspace.CreateDomain(domain); },
+                             [&] { return workspace.DeleteDomain(u"LongNamedDomain"); });
 }
 
 }  // namespace

@@ -13,7 +13,9 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <new>
 #include <utility>
 
 // The C library's function of this name.
@@ -45,6 +47,7 @@ bool Strikes(int effects) {
   };
   switch (g_fault) {
     case Fault::kNone:
+    case Fault::kNoMemory:
       break;
     case Fault::kOneError:
       return ++g_counted == g_firstStruck;
@@ -206,3 +209,13 @@ int madvise(void* address, size_t length, int advice) noexcept {
 }  // extern "C"
 
 }  // namespace tabrinx
+
+// Not inlined, or the compiler would see memory from `new` go to `free`.
+[[gnu::noinline]] void* operator new(size_t size) {
+  using namespace tabrinx;
+  if (g_fault == Fault::kNoMemory && ++g_counted == g_firstStruck) throw std::bad_alloc();
+  return std::malloc(size);
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

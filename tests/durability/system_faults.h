@@ -1,5 +1,5 @@
-// Makes the system calls of this program fail on request. Linking system_faults.cc puts its
-// functions in the place of the C library's. One thread only.
+// Makes the system calls and allocations of this program fail on request. Linking system_faults.cc
+// puts its functions in the place of the C and C++ libraries'. One thread only.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,7 @@ enum class Fault {
   kBrokenDisk,     // every changing call from the n-th on gives EIO
   kFullDisk,       // every call from the n-th on that needs new space gives ENOSPC
   kNoDescriptors,  // every opening from the n-th on gives EMFILE
+  kNoMemory,       // the n-th `new` throws
   kIntruder,       // before the n-th call of any kind, somebody else gets to run
 };
 

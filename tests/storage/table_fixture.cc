@@ -45,7 +45,7 @@ InterfacePtr<Field> MakeShapeField(GeometryType type, bool hasZ, bool hasM) {
 Variant ShapeValue(GeometryType type, std::span<const uint8_t> bytes) {
   const InterfacePtr<IQARVShape2> geometry = CreateGeometry(type);
   const auto size = static_cast<uint32_t>(bytes.size());
-  geometry->ImportShape(&size, bytes.data());
+  if (geometry->ImportShape(&size, bytes.data()) == E_OUTOFMEMORY) throw std::bad_alloc();
   return Variant(geometry.Get());
 }
 
@@ -57,7 +57,7 @@ Variant PointValue(double x, double y) { return ShapeValue({kShapePoint, {{x, y}
 
 Variant BlobValue(std::string_view bytes) {
   const InterfacePtr<IMemoryBlobStream> stream = MakeObject<MemoryBlobStream>();
-  stream->Write(bytes.data(), bytes.size(), nullptr);
+  if (stream->Write(bytes.data(), bytes.size(), nullptr) == E_OUTOFMEMORY) throw std::bad_alloc();
   return Variant(stream.Get());
 }
 
