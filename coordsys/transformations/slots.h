@@ -69,7 +69,7 @@ enum {
   KX_LOAD_NONE = 0,
   KX_LOAD_NOT_NEEDED = 2,
 };
-// Load modes. The area of a load counts only for a grid in memory.
+// Load modes. On demand only NTv2 heeds the area of a load.
 enum { KX_GRID_ON_DEMAND = 0, KX_GRID_IN_MEMORY = 1 };
 
 // Points are radians, heights ellipsoidal metres or null. In the inverse too, `spheroid1` is that

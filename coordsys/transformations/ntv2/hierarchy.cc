@@ -1,0 +1,98 @@
+#include "coordsys/transformations/ntv2/hierarchy.h"
+
+#include <ranges>
+#include <utility>
+
+#include "coordsys/runtime/text_util.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr char kNoParent[] = "NONE";
+
+bool SameName(const Ntv2Text& a, const Ntv2Text& b) {
+  return std::ranges::equal(a.text, b.text, {}, kx_toupper, kx_toupper);
+}
+
+int FindParent(kx_ntv2& grid, kx_ntv2_subgrid& subgrid) {
+  if (subgrid.name.Is("")) grid.fixes |= KX_NTV2_FIX_BLANK_NAME;
+  if (SameName(subgrid.parent_name, Ntv2Text::Of(kNoParent))) return KX_NTV2_OK;
+  if (SameName(subgrid.parent_name, subgrid.name)) return KX_NTV2_PARENT_NAME;
+  for (kx_ntv2_subgrid& other : grid.subgrids) {
+    if (!other.used || !SameName(other.name, subgrid.parent_name)) continue;
+    subgrid.parent = &other;
+    return KX_NTV2_OK;
+  }
+  if (!subgrid.parent_name.Is("")) return KX_NTV2_PARENT_NOT_FOUND;
+  subgrid.parent_name = subgrid.header.parent.value = Ntv2Text::Of(kNoParent);
+  grid.fixes |= KX_NTV2_FIX_BLANK_PARENT;
+  return KX_NTV2_OK;
+}
+
+// A child is cut in whole cells of its parent, so that its edges stay on the parent's lines.
+void Cut(kx_ntv2_subgrid& subgrid, const DegreeBox& box) {
+  const kx_ntv2_subgrid& cells =
+      subgrid.parent && subgrid.parent->sound ? *subgrid.parent : subgrid;
+  const AxisCut columns = subgrid.lon.Clip(box.west, box.east, cells.lon.step);
+  const AxisCut rows = subgrid.lat.Clip(box.south, box.north, cells.lat.step);
+  subgrid.node_count = subgrid.lon.count * subgrid.lat.count;
+  subgrid.data_position += rows.low * subgrid.row_length + columns.high * kNtv2NodeSize;
+
+  // In the file's unit these stay exact, which the way back from degrees would not leave them.
+  Ntv2SubfileHeader& header = subgrid.header;
+  header.gs_count.value = subgrid.node_count;
+  header.s_lat.value += rows.low * header.lat_inc.value;
+  header.n_lat.value -= rows.high * header.lat_inc.value;
+  header.e_long.value += columns.high * header.long_inc.value;
+  header.w_long.value -= columns.low * header.long_inc.value;
+}
+
+}  // namespace
+
+kx_ntv2_subgrid* NextInTree(const kx_ntv2_subgrid* subgrid) {
+  if (subgrid->first_child) return subgrid->first_child;
+  while (subgrid && !subgrid->next) subgrid = subgrid->parent;
+  return subgrid ? subgrid->next : nullptr;
+}
+
+int LinkSubgrids(kx_ntv2& grid) {
+  grid.first_top_level = nullptr;
+  grid.top_level_count = 0;
+  int unreached = 0;
+  for (kx_ntv2_subgrid& subgrid : grid.subgrids) {
+    subgrid.parent = subgrid.first_child = subgrid.next = nullptr;
+    subgrid.child_count = 0;
+    if (!subgrid.used) continue;
+    if (const int error = FindParent(grid, subgrid)) return error;
+    ++unreached;
+  }
+  // From the last to the first, so that putting each in front leaves the order of the file.
+  for (kx_ntv2_subgrid& subgrid : std::views::reverse(grid.subgrids)) {
+    if (!subgrid.used) continue;
+    kx_ntv2_subgrid* parent = subgrid.parent;
+    subgrid.next = std::exchange(parent ? parent->first_child : grid.first_top_level, &subgrid);
+    ++(parent ? parent->child_count : grid.top_level_count);
+  }
+  if (!grid.first_top_level) return KX_NTV2_NO_TOP_LEVEL;
+  // No way leads from the top into a loop.
+  for (auto* subgrid = grid.first_top_level; subgrid; subgrid = NextInTree(subgrid)) --unreached;
+  return unreached == 0 ? KX_NTV2_OK : KX_NTV2_PARENT_LOOP;
+}
+
+int ClipSubgrids(kx_ntv2& grid, const DegreeBox& box) {
+  if (Ntv2Equal(box.west, box.east) || Ntv2Equal(box.south, box.north)) return KX_NTV2_OK;
+  if (!(box.west < box.east && box.south < box.north)) return KX_NTV2_EXTENT;
+  int left = 0;
+  for (auto* subgrid = grid.first_top_level; subgrid; subgrid = NextInTree(subgrid)) {
+    subgrid->used = (!subgrid->parent || subgrid->parent->used) &&
+                    Ntv2Overlaps(subgrid->lon, box.west, box.east) &&
+                    Ntv2Overlaps(subgrid->lat, box.south, box.north);
+    if (!subgrid->used) continue;
+    if (subgrid->sound) Cut(*subgrid, box);
+    ++left;
+  }
+  grid.overview.num_file.value = left;
+  return left > 0 ? LinkSubgrids(grid) : KX_NTV2_EXTENT;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,137 @@
+// What vertical grids have of their own: interpolation, empty nodes, writing and listing.
+
+#include "coordsys/transformations/vertical/formats.h"
+#include "tests/coordsys/transformations/test_grids.h"
+
+namespace tabrinx {
+namespace {
+
+class Vertical : public GridTest {
+ protected:
+  GridTransformation Loaded(const std::string& method, const Bytes& file, double type = 0,
+                            std::optional<kx_extent> area = {}) {
+    Save(VerticalPath(method), file);
+    GridTransformation grid(method, type);
+    EXPECT_EQ(grid.Load(KX_GRID_IN_MEMORY, area), KX_LOAD_DONE);
+    return grid;
+  }
+  static kx_vgrid* GridOf(const GridTransformation& grid) {
+    return LoadedGrid<kx_vgrid>(kx_verttran_constants(grid.get()));
+  }
+};
+
+TEST_F(Vertical, EachTypeReproducesPolynomialsOfItsDegree) {
+  for (const int type : {3, 4}) {
+    const Surface surface = [&](double lon, double lat) {
+      return std::pow(lon / 4 - 4, type - 1) * std::pow(lat - 41, type - 1);
+    };
+    const Bytes file = VerticalFile("VTGridFile", false, surface);
+    const auto grid = Loaded("VTGridFile", file, type);
+    for (const Place p : {Place{10.2, 40.2}, {21.8, 42.8}, {13.3, 41.7}, {22, 43}}) {
+      EXPECT_NEAR(grid.Rise(p.lon, p.lat), surface(p.lon, p.lat), 1e-5) << type;
+    }
+    const auto oneCell = Loaded("VTGridFile", file, type, Degrees(10.1, 40.1, 10.4, 40.4));
+    EXPECT_NEAR(oneCell.Rise(10.25, 40), (surface(10, 40) + surface(10.5, 40)) / 2, 1e-6);
+  }
+  const Bytes file = VerticalFile("VTGridFile", false);
+  EXPECT_NEAR(Loaded("VTGridFile", file, 12).Rise(10.125, 43), Saddle(10 + 0.5 * 0.15625, 43),
+              1e-6);
+  EXPECT_TRUE(std::isnan(Loaded("VTGridFile", file, 5).Rise(11, 41)));
+  EXPECT_EQ(GridTransformation("VTGridFile", 1e10).Load(), KX_LOAD_FAILED);
+}
+
+TEST_F(Vertical, EmptyNodesMoveNoHeight) {
+  for (const auto& [method, mark] : {std::pair{"VDATUM", -88.8888}, {"VERTCON", 9.999}}) {
+    const Surface holed = [mark = mark](double lon, double lat) {
+      return lon == 12 && lat == 41 ? mark : Saddle(lon, lat);
+    };
+    const auto grid = Loaded(method, VerticalFile(method, true, holed), KX_VGRID_BICUBIC);
+    EXPECT_TRUE(std::isnan(grid.Rise(12.2, 41.2))) << method;
+    EXPECT_NEAR(grid.Rise(12.7, 41.2), Saddle(12.7, 41.2), 1e-6) << method;
+  }
+}
+
+TEST_F(Vertical, GtxTellsItsByteOrderByItsSizeAndTakesEitherTurn) {
+  const Surface surface = [](double lon, double lat) { return lon - 235 + lat; };
+  const auto grid =
+      Loaded("VDATUM", VerticalFile("VDATUM", true, surface, {235, 0, 0.25, 256, 256}));
+  EXPECT_EQ(GridOf(grid)->lon.min, -125);
+  EXPECT_NEAR(grid.Rise(-120, 3), 8, 1e-6);
+  EXPECT_NEAR(grid.Rise(240, 3), 8, 1e-6);
+}
+
+TEST_F(Vertical, AnAreaFindsAGlobalGridInEitherTurn) {
+  const Bytes file = VerticalFile("EGM84", true, Saddle, {0, -90, 10, 37, 19});
+  const auto america = Loaded("EGM84", file, 0, Degrees(-95, 35, -75, 45));
+  EXPECT_EQ(GridOf(america)->lon.count, 4);
+  EXPECT_NEAR(america.Rise(-80, 40), -Saddle(280, 40), 1e-6);
+  const auto acrossTheSeam = Loaded("EGM84", file, 0, Degrees(-15, 35, 15, 45));
+  EXPECT_NEAR(acrossTheSeam.Rise(-10, 40), -Saddle(350, 40), 1e-6);
+  EXPECT_NEAR(acrossTheSeam.Rise(10, 40), -Saddle(10, 40), 1e-6);
+}
+
+TEST_F(Vertical, TheEgm96SplineWidensItsCellsByRegion) {
+  const std::string method = "EGM96_Natural_Spline";
+  const Surface longitude = [](double lon, double) { return -lon; };
+  auto grid = Loaded(method, VerticalFile(method, true, longitude, {0, -90, 0.25, 1441, 721}));
+  constexpr double kAtAQuarter = 0.15625;
+  for (const int mode : {KX_GRID_IN_MEMORY, KX_GRID_ON_DEMAND}) {
+    grid.Load(mode);
+    EXPECT_NEAR(grid.Rise(10.5, 70), 10 + 2 * kAtAQuarter, 1e-9);
+    EXPECT_NEAR(grid.Rise(10.25, 10), 10 + kAtAQuarter, 1e-9);
+    EXPECT_NEAR(grid.Rise(285.125, 20.6), 285 + kAtAQuarter / 2, 1e-9);
+    EXPECT_NEAR(grid.Rise(20, 90), 20, 1e-9);
+  }
+  const auto coarse = Loaded(method, VerticalFile(method, true, longitude, {0, 0, 1, 5, 5}));
+  EXPECT_NEAR(coarse.Rise(2.25, 2), 2 + kAtAQuarter, 1e-9);
+}
+
+TEST_F(Vertical, WritesBackTheSameBytesAndAClippedGridThatLoads) {
+  const std::pair<std::string, const kx_vgrid_format*> formats[] = {
+      {"EGM84", &kEgm84Format}, {"EGM96", &kEgm96Format},     {"GEOID", &kGeoidFormat},
+      {"VDATUM", &kGtxFormat},  {"VERTCON", &kVertconFormat}, {"VTGridFile", &kVtdFormat}};
+  const auto write = [&](const kx_vgrid_format& format, kx_vgrid* grid) {
+    EXPECT_TRUE(grid->file.Open(Path("copy").c_str(), "wb"));
+    return format.write_header(grid) == 0 && kx_vgrid_write_data(grid) == 0;
+  };
+  for (const auto& [method, format] : formats) {
+    SCOPED_TRACE(method);
+    for (const bool big : {false, true}) {
+      const std::string name = SaveGridOf(method, big);
+      GridTransformation grid(method);
+      grid.Load();
+      const double rise = grid.Rise(15.3, 41.2);
+      ASSERT_TRUE(write(*format, GridOf(grid)));
+      EXPECT_EQ(LoadFile(Path("copy")), LoadFile(Path(name)));
+      {
+        const FileSizeLimit fullDisk(300);
+        EXPECT_FALSE(write(*format, GridOf(grid)));
+        GridOf(grid)->file.Close();
+      }
+      if (method == "EGM84") continue;
+      grid.Load(KX_GRID_IN_MEMORY, Degrees(11, 41, 30, 42));
+      ASSERT_TRUE(write(*format, GridOf(grid)));
+      Save(name, LoadFile(Path("copy")));
+      ASSERT_EQ(grid.Load(KX_GRID_ON_DEMAND), KX_LOAD_DONE);
+      EXPECT_EQ(grid.Rise(15.3, 41.2), rise);
+      EXPECT_EQ(kx_vgrid_write_data(GridOf(grid)), -1);
+    }
+  }
+}
+
+TEST_F(Vertical, Listings) {
+  const auto loaded = Loaded("GEOID", VerticalFile("GEOID", true, Saddle, {10, 40, 1, 11, 3}));
+  const kx_vgrid* grid = GridOf(loaded);
+  EXPECT_EQ(Printed([&](FILE* out) { kx_vgrid_dump_header(out, grid, false, false); }),
+            "g.bin               3    11   10.000   20.000   40.000   42.000   1.000   1.000\n");
+  EXPECT_THAT(Printed([&](FILE* out) { kx_vgrid_dump_header(out, grid, true, false); }),
+              testing::HasSubstr("reclen    = 44\nqbyteflip = yes  (file is big-endian)\n"));
+  EXPECT_EQ(Printed([&](FILE* out) { kx_vgrid_dump_data(out, grid, true, true, 2, 1); }),
+            "-------- Record      1 Row      2 - (  10.000,   42.000)\n"
+            "   2.000   2.750   3.500   4.250   5.000   5.750   6.500   7.250   8.000   8.750\n"
+            "--------                            (  20.000,   42.000)\n"
+            "   9.500\n\n");
+}
+
+}  // namespace
+}  // namespace tabrinx
