@@ -166,12 +166,24 @@ bool IsRestBlank(FILE* stream) {
   return c == EOF && !std::ferror(stream);
 }
 
-// The parser shows nothing of a comment.
-bool HasComment(FILE* stream) {
+// The parser shows neither comments nor attributes too long for its tree. The file is well-formed.
+bool HasHiddenText(FILE* stream) {
   std::rewind(stream);
+  int quote = 0;  // that opened the value in which the reading stands
+  int length = 0;
   for (int previous = 0, c; (c = std::getc(stream)) != EOF;) {
-    if (previous == '<' && c == '!') return true;
-    if (c != '\0') previous = c;
+    if (c == '\0') continue;
+    if (std::exchange(previous, c) == '<' && c == '!') return true;
+    if (quote == 0) {
+      if (c == '"' || c == '\'') quote = c;
+      length = 0;
+    } else if (c == quote) {
+      quote = 0;
+    } else if (++length >= KX_XD_VALUE_MAX) {
+      return true;
+    }
+    // An entity counts as one character.
+    while (quote != 0 && previous == '&' && c != ';' && c != EOF) c = std::getc(stream);
   }
   return std::ferror(stream);
 }
@@ -193,7 +205,7 @@ bool kx_db_ff_xml_load(FILE* stream, uint32_t options, kx_db_ff_file& file, kx_e
     if (!duplicates.empty()) loading.whole = false;
   }
   table.Assign(std::move(loading.records));
-  return wellFormed && loading.whole && !Attributes(*root).HasRest() && !HasComment(stream);
+  return wellFormed && loading.whole && !Attributes(*root).HasRest() && !HasHiddenText(stream);
 }
 
 int AppendBytes(void* sink, const char* bytes, int count, char* /*message*/) {

@@ -135,6 +135,14 @@ TEST_F(Module, AFailedOpenSaysWhyAndUnloads) {
   EXPECT_FALSE(IsLoaded());
 }
 
+TEST_F(Module, ABareNameIsTriedWithThePrefix) {
+  // The system finds a library that is loaded already by its name, as if it lay on the search path.
+  void* library = dlopen(SAMPLE_MODULE, RTLD_NOW);
+  EXPECT_GT(Open("", 0, "sample"), 0);
+  Close();
+  dlclose(library);
+}
+
 TEST_F(Module, NoUnloadKeepsTheLibrary) {
   const ScratchFolder folder;
   std::filesystem::copy_file(SAMPLE_MODULE, folder.Narrow("copy.so"));

@@ -97,6 +97,7 @@ TEST_F(Formats, RecordsOfEveryKindAreTheSameAfterReopening) {
 
     uint32_t kinds = 0;
     for (const auto& [kind, type, record] : samples) {
+      kinds |= kind;
       if (kind == KX_TYPE_AREAINFO && road.reader == std::string("objfile")) continue;
       const kx_kind_key described = {record.values.described.kind, record.values.code};
       kx_synonym_key names = {};
@@ -111,9 +112,11 @@ TEST_F(Formats, RecordsOfEveryKindAreTheSameAfterReopening) {
       if (*record.name) {
         EXPECT_TRUE(Finds(kind, record.name, KX_KEY_NAME)) << record.name;
       }
-      kinds |= kind;
     }
-    EXPECT_GE(std::popcount(kinds), 15);
+    // No number is the code of a geocentric system.
+    for (const uint32_t kind : kFlatFileKinds) {
+      EXPECT_TRUE((kinds | KX_TYPE_GEOXYZCS) & kind) << kind;
+    }
   }
 }
 
@@ -228,7 +231,9 @@ TEST_F(Formats, FaultyEntriesAreReportedAndLeftOut) {
     ASSERT_GT(Open(isXml ? "xmledit" : "objedit"), 0);
     EXPECT_EQ(m_err.code, c.error);
     EXPECT_EQ(m_err.function, c.file + std::string(isXml ? ": 1" : ": 4"));
-    EXPECT_STREQ(m_err.message, c.argument ? c.argument : m_err.message);
+    if (c.argument != nullptr) {
+      EXPECT_STREQ(m_err.message, c.argument);
+    }
     for (const uint32_t type : kRecordTypes) EXPECT_EQ(Count(kx_database_objtypes(m_id), type), 0);
   }
 }

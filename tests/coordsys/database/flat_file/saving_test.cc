@@ -178,6 +178,7 @@ TEST_F(Saving, AnXmlFileThatWasNotTakenWholeIsLeftAlone) {
       {"<KX>" + entry + "</KX>\n<KX/>", KX_ERR_XML_INVALID_STRING},
       {"<KX>" + entry + "<VDATUM macro='1'/></KX>", KX_ERR_ENTRY_CODE_OUT_OF_RANGE},
       {"<KX>" + entry + entry + "</KX>", KX_ERR_ENTRY_DUPLICATE_NAME},
+      {"<KX><VDATUM macro='205101' name='" + std::string(2000, 'n') + "'/></KX>", 0},
       {"<KX>" + entry + "<!-- ask Ann --></KX>", 0},
       {"<KX><VDATUM macro='205101' name='Tide' source='Ann'/></KX>", 0},
   };
