@@ -21,8 +21,22 @@ namespace {
 using Formats = UserFolder;
 using testing::ElementsAre;
 
+// The gaps between the members of a built-in record hold whatever was on the stack.
+void ClearPadding(uint32_t kind, kx_dbrec& record) {
+  auto& values = record.values;
+  if (kind == KX_TYPE_PROJCS) __builtin_clear_padding(&values.projcs);
+  if (kind == KX_TYPE_VERTCS) __builtin_clear_padding(&values.vertcs);
+  if (kind == KX_TYPE_GEOGTRAN) __builtin_clear_padding(&values.geogtran);
+  if (kind == KX_TYPE_VERTTRAN) __builtin_clear_padding(&values.verttran);
+  if (kind == KX_TYPE_AREAUNIT) __builtin_clear_padding(&values.unit);
+  if (kind == KX_TYPE_PRIMEM) __builtin_clear_padding(&values.primem);
+  if (kind == KX_TYPE_SPHEROID) __builtin_clear_padding(&values.spheroid);
+  if (kind == KX_TYPE_METADATA) __builtin_clear_padding(&values.metadata);
+}
+
 // Numbers to 16 digits, and all else byte for byte.
-bool SameValues(uint32_t kind, uint32_t type, const kx_dbrec& a, const kx_dbrec& b) {
+bool SameValues(uint32_t kind, uint32_t type, kx_dbrec a, const kx_dbrec& b) {
+  if (type == KX_RECORD_OBJECT) ClearPadding(kind, a);
   kx_dbrec rounded = b;
   const EntryLayout layout = LayoutOf(kind, type, Notation::kText);
   const auto adopt = [](double expected, double& actual) {
