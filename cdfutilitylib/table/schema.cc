@@ -164,6 +164,7 @@ HRESULT AddField(const cdf::TableInfo& table, const TableMetadata& metadata,
 HRESULT MakeCompressedSchema(const cdf::TableDriver& table, const TableMetadata& metadata,
                              TableSchema* schema) {
   using cdf::CdfFieldType;
+  if (table.Fields().empty()) cdf::ThrowError("the table has no fields");
   for (const CdfFieldType single : {CdfFieldType::kObjectId, CdfFieldType::kGeometry}) {
     if (std::ranges::count(table.Fields(), single, &cdf::field_info_t::type) > 1) {
       cdf::ThrowError("two fields of object ids or of shapes");

@@ -108,6 +108,8 @@ TEST_P(LifecycleTest, WhatCannotBeOpened) {
   twoIds.AddField(u"B", CdfFieldType::kObjectId, cdf::ColumnOf<int32_t>({1}));
   InstallCompressedTable(m_catalog, u"TwoIds", twoIds);
   EXPECT_EQ(TryToOpen(u"TwoIds"), E_ACCESSDENIED);
+  InstallCompressedTable(m_catalog, u"NoFields", EmptyTestTable(GetParam()));
+  EXPECT_EQ(TryToOpen(u"NoFields"), E_ACCESSDENIED);
 }
 
 TEST_P(LifecycleTest, WritesAreRefusedAndChangeNothing) {
