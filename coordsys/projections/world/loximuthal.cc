@@ -11,25 +11,33 @@
 namespace tabrinx {
 namespace {
 
+// What lies beyond a pole, if only by rounding, has the isometric latitude of that pole. A negative
+// cosine would mirror the map.
+double UpToPole(double lat) { return std::clamp(lat, -kHalfPi, kHalfPi); }
+
 class Loximuthal {
  public:
   explicit Loximuthal(const MapParameters& p)
       : m_radius(p.a),
         m_central(p[KX_SLOT_LATITUDE_OF_ORIGIN]),
-        m_cosCentral(std::cos(m_central)) {}
+        m_cosCentral(std::cos(UpToPole(m_central))) {}
 
   Parallel AtLatitude(double lat) const {
     if (kx_double_eq(lat, m_central)) return {lat, 0, m_radius * m_cosCentral};
     const double drawn = IsPole(lat) ? std::copysign(kAlmostPole, lat) : lat;
     const double rise = drawn - m_central;
-    // psi - psi1 in a form that keeps its digits both near the central parallel and near a pole.
-    const double sines = 2 * std::cos((drawn + m_central) / 2) * std::sin(rise / 2);
-    const double isometricRise = std::asinh(sines / (std::cos(drawn) * m_cosCentral));
-    return {lat, m_radius * rise, m_radius * rise / isometricRise};
+    return {lat, m_radius * rise, m_radius * rise / IsometricRise(UpToPole(drawn))};
   }
   Parallel AtY(double y) const { return AtLatitude(y / m_radius + m_central); }
 
  private:
+  // psi - psi1 in a form that keeps its digits both near the central parallel and near a pole.
+  double IsometricRise(double lat) const {
+    const double central = UpToPole(m_central);
+    const double sines = 2 * std::cos((lat + central) / 2) * std::sin((lat - central) / 2);
+    return std::asinh(sines / (std::cos(lat) * m_cosCentral));
+  }
+
   double m_radius;
   double m_central;
   double m_cosCentral;

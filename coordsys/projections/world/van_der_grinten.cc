@@ -46,16 +46,23 @@ class VanDerGrinten {
     if (!IsNearZero(x)) {
       const double inside = 1 - (x * x + y * y);
       difference = kTwoPi * x / (std::sqrt(inside * inside + 4 * x * x) + inside);
-      const auto circle = [x, y](double at) {
-        return ValueAndSlope{(at - y) * (1 - y * at * at) + Square(x * at),
-                             1 - y * at * at - 2 * at * (y * (at - y) - x * x)};
-      };
-      t = SolveRising(circle, 0, y, y, 0x1p-30);
+      // A point outside the map has the latitude of its mirror image in the rim.
+      const double shrink = inside < 0 ? 1 / (1 - inside) : 1;
+      t = CrossingOfParallel(shrink * x, shrink * y);
     }
     return {m_meridian.LongitudeAt(difference), std::copysign(kPi * t / (1 + t * t), point.y)};
   }
 
  private:
+  // The t of the parallel through a point of the northern half.
+  static double CrossingOfParallel(double x, double y) {
+    const auto circle = [x, y](double t) {
+      return ValueAndSlope{(t - y) * (1 - y * t * t) + Square(x * t),
+                           1 - y * t * t - 2 * t * (y * (t - y) - x * x)};
+    };
+    return SolveRising(circle, 0, y, y, 0x1p-30);
+  }
+
   CentralMeridian m_meridian;
   double m_radius;
 };

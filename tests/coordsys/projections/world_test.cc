@@ -109,6 +109,8 @@ TEST(WorldMaps, PlaceKnownPoints) {
       {"Loximuthal", With("Central_Parallel", 40), {180, 90}, {0.083727, 0.872665}, 1e-6},
       {"Loximuthal", With("Central_Parallel", 40), {-180, -90}, {-0.207998, -2.268928}, 1e-6},
       {"Loximuthal", With("Central_Parallel", 40), {30, -60}, {0.439380, -1.745329}, 1e-6},
+      // A pole given in grads falls a last bit beyond 90 degrees, which must not mirror the map.
+      {"Loximuthal", With("Central_Parallel", 90 + 3e-14), {180, 0}, {0.129778, -kHalfPi}, 1e-6},
       // A pole lies on the meridian of its lobe, and a cut belongs to the lobe east of it.
       {"Goode_Homolosine", With("Option", 3), {70, 90}, {0, 1.36141}, 1e-5},
       {"Goode_Homolosine", With("Option", 0.9996), {-40, 90}, {Radians(30), 1.36141}, 1e-5},
@@ -161,6 +163,7 @@ TEST(WorldMaps, AnswerPointsAtAndBeyondTheirEdges) {
       {"Mollweide", kGreenwich, {0, 90}, {0.3, 1.5}},
       {"Van_der_Grinten_I", kGreenwich, {0, 90}, {0, kPi}},
       {"Van_der_Grinten_I", kGreenwich, {Degrees(1e-13), 0}, {1e-13, 0}},
+      {"Van_der_Grinten_I", kGreenwich, {170.691542, 60.466750}, {-2.809813203, 1.692657917}, 1e-6},
       {"Robinson", kGreenwich, {0, 90}, {0, 2}},
       {"Aitoff", kGreenwich, {180, 0}, {kPi, 0}},
       {"Hammer_Aitoff", kGreenwich, kNone, {4, 4}},
@@ -173,6 +176,7 @@ TEST(WorldMaps, AnswerPointsAtAndBeyondTheirEdges) {
       {"Times", kGreenwich, kNone, {0, 1.707107}},
       {"Loximuthal", With("Central_Parallel", 40), {-60.822687, 40}, {4, 0}, 1e-6},
       {"Loximuthal", With("Central_Parallel", 40), {0, 211.887339}, {0, 3}, 1e-6},
+      {"Loximuthal", With("Central_Parallel", 0), {69.349290, 90}, {0.05, kHalfPi + 1e-9}, 1e-6},
       {"Goode_Homolosine", With("Option", 1), {30, 90}, {Radians(30), 1.4}},
       {"Goode_Homolosine", With("Option", 1), kNone, {4, 0}},
       {"Goode_Homolosine", With("Option", 0), kNone, {0, 1.42}},
