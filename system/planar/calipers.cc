@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <numbers>
+#include <vector>
 
 #include "system/planar/convex_hull.h"
 #include "system/planar/ring_measure.h"
@@ -13,15 +14,49 @@ namespace {
 constexpr double kRightAngle = 0.5 * std::numbers::pi;
 constexpr int kSides = 4;
 
-// A hull without its closing point, whose vertices are counted round and round.
+// The positions of the vertices of a hull, without a closing point and without those that only
+// rounding keeps off the way between their neighbours. At such a vertex the walks below would take
+// the noise for a summit, and stop.
+std::vector<int> FindCorners(int count, const WKSPoint* hull) {
+  constexpr double kNoise = 1e-13;  // of the size of the hull
+  if (count >= 2 && hull[0] == hull[count - 1]) --count;
+  double size = 0;
+  for (int i = 1; i < count; ++i) size = std::max(size, (hull[i] - hull[0]).Norm(0));
+  const auto isOnTheWay = [&](int from, int vertex, int to) {
+    const WKSPoint point = hull[vertex] - hull[from];
+    const WKSPoint nearest =
+        point.NearestPointOnSegment({0, 0}, hull[to] - hull[from], 0, nullptr, nullptr, nullptr);
+    return (point - nearest).Norm(0) <= kNoise * size;
+  };
+
+  std::vector<int> corners;
+  for (int i = 0; i < count; ++i) {
+    while (corners.size() >= 2 && isOnTheWay(corners.end()[-2], corners.back(), i)) {
+      corners.pop_back();
+    }
+    corners.push_back(i);
+  }
+  // The same where the ring closes.
+  while (corners.size() >= 3) {
+    if (isOnTheWay(corners.end()[-2], corners.back(), corners[0])) {
+      corners.pop_back();
+    } else if (isOnTheWay(corners.back(), corners[0], corners[1])) {
+      corners.erase(corners.begin());
+    } else {
+      break;
+    }
+  }
+  return corners;
+}
+
+// The corners of a hull, counted round and round.
 class Ring {
  public:
-  Ring(int count, const WKSPoint* points)
-      : m_points(points),
-        m_size(count >= 2 && points[0] == points[count - 1] ? count - 1 : count) {}
+  Ring(int count, const WKSPoint* hull) : m_hull(hull), m_corners(FindCorners(count, hull)) {}
 
-  int Size() const { return m_size; }
-  const WKSPoint& operator[](int index) const { return m_points[index % m_size]; }
+  int Size() const { return static_cast<int>(m_corners.size()); }
+  int PositionInHull(int index) const { return m_corners[index % Size()]; }
+  const WKSPoint& operator[](int index) const { return m_hull[PositionInHull(index)]; }
   WKSPoint Edge(int from) const { return (*this)[from + 1] - (*this)[from]; }
 
   // Grows with the distance of `vertex` from the line of the edge that starts at `from`.
@@ -39,16 +74,16 @@ class Ring {
   int Extreme(const WKSPoint& direction) const {
     const auto reach = [&](int vertex) { return (*this)[vertex].Dot(direction); };
     int best = 0;
-    for (int i = 1; i < m_size; ++i) {
+    for (int i = 1; i < Size(); ++i) {
       if (reach(i) > reach(best)) best = i;
     }
-    const int before = (best + m_size - 1) % m_size;
+    const int before = (best + Size() - 1) % Size();
     return reach(before) == reach(best) ? before : best;
   }
 
  private:
-  const WKSPoint* m_points;
-  int m_size;
+  const WKSPoint* m_hull;
+  std::vector<int> m_corners;
 };
 
 int MakeHull(int count, WKSPoint* points, int* hullCount) {
@@ -68,8 +103,8 @@ double Diameter(int count, const WKSPoint* hull, int* pairIndexes) {
     if (!(distance > diameter)) return;
     diameter = distance;
     if (pairIndexes == nullptr) return;
-    pairIndexes[0] = a;
-    pairIndexes[1] = b % ring.Size();
+    pairIndexes[0] = ring.PositionInHull(a);
+    pairIndexes[1] = ring.PositionInHull(b);
   };
 
   // A vertex faces those from the antipode of the edge before it to that of the edge after it, and

@@ -3,7 +3,7 @@
 //
 // A `hull` is what ConvexHull gives, and may repeat its first point at the end. The functions that
 // take `points` make the hull first, in place. No points give NaN or empty points. Only `corners`
-// is a required output.
+// is a required output. All may throw std::bad_alloc.
 #pragma once
 
 #include "system/planar/wks_point.h"

@@ -1,7 +1,9 @@
 #include "system/planar/convex_hull.h"
 
 #include <algorithm>
-#include <tuple>
+#include <iterator>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "system/planar/ring_measure.h"
@@ -33,44 +35,55 @@ int RemoveDuplicates(int count, Entry* entries) {
   return firstRemoved + Compact<Entry>(count - firstRemoved, entries + firstRemoved, nullptr);
 }
 
+// Measured from the corner itself: seen from afar, the direction of a tiny edge is all rounding.
+bool TurnsRight(const WKSPoint& from, const WKSPoint& corner, const WKSPoint& to) {
+  return TriangleArea(corner, to, from) > 0;
+}
+
+// The chain through the points in `order` that turns only to the right, without its end.
+std::vector<int> SideOfHull(const std::vector<WKSPoint>& points, const std::vector<int>& order) {
+  std::vector<int> side;
+  for (const int next : order) {
+    while (side.size() >= 2 &&
+           !TurnsRight(points[side.end()[-2]], points[side.back()], points[next])) {
+      side.pop_back();
+    }
+    side.push_back(next);
+  }
+  side.pop_back();
+  return side;
+}
+
 }  // namespace
 
-// Graham's scan. It works on shifted copies, so that the vertices are the very points of the input.
+// Andrew's form of Graham's scan: up the left side and down the right, in the order of the
+// coordinates. Rounding cannot upset that order. It does upset one by angle, among points that are
+// in line with the first, and the scan then loses true corners.
 int ConvexHull(int count, WKSPoint* points, int* indexes) {
-  WKSPoint anchor;
+  const std::vector<WKSPoint> given(points, points + std::max(count, 0));
+  std::vector<int> order;
   for (int i = 0; i < count; ++i) {
-    const WKSPoint& point = points[i];
-    if (point.IsEmpty()) continue;
-    if (anchor.IsEmpty() || std::tie(point.y, point.x) < std::tie(anchor.y, anchor.x))
-      anchor = point;
+    if (!given[i].IsEmpty() && !std::isnan(given[i].y)) order.push_back(i);
   }
-  if (anchor.IsEmpty()) return 0;
+  const auto place = [&given](int i) { return std::pair(given[i].y, given[i].x); };
+  std::ranges::stable_sort(order, {}, place);
+  order.erase(std::ranges::unique(order, {}, place).begin(), order.end());
 
-  std::vector<WKSPoint> shifted(points, points + count);
-  std::vector<WKSPoint*> hull;
-  for (WKSPoint& point : shifted) {
-    point -= anchor;
-    if (!point.IsEmpty()) hull.push_back(&point);
+  std::vector<int> hull = order;
+  if (order.size() > 2) {
+    hull = SideOfHull(given, order);
+    // Of points in a line, rounding could put one on both sides.
+    std::vector<bool> isTaken(count);
+    for (const int vertex : std::span(hull).subspan(1)) isTaken[vertex] = true;
+    std::erase_if(order, [&isTaken](int i) { return isTaken[i]; });
+    std::ranges::reverse(order);
+    std::ranges::copy(SideOfHull(given, order), std::back_inserter(hull));
   }
-  // Unlike std::sort, this stays within the array when rounding makes the order inconsistent.
-  std::ranges::stable_sort(
-      hull, [](const WKSPoint* a, const WKSPoint* b) { return CompareHullOrder(&a, &b) < 0; });
-  hull.resize(RemoveDuplicatePointers(static_cast<int>(hull.size()), hull.data()));
-
-  int size = 0;
-  for (WKSPoint* next : hull) {
-    while (size >= 2 && TriangleArea(*hull[size - 2], *hull[size - 1], *next) <= 0) --size;
-    hull[size++] = next;
+  for (size_t i = 0; i < hull.size(); ++i) {
+    points[i] = given[hull[i]];
+    if (indexes) indexes[i] = hull[i];
   }
-
-  std::vector<WKSPoint> vertices;
-  for (int i = 0; i < size; ++i) {
-    const auto position = static_cast<int>(hull[i] - shifted.data());
-    vertices.push_back(points[position]);
-    if (indexes) indexes[i] = position;
-  }
-  std::ranges::copy(vertices, points);
-  return size;
+  return static_cast<int>(hull.size());
 }
 
 int CompareHullOrder(const WKSPoint** a, const WKSPoint** b) {
@@ -86,8 +99,7 @@ int CompareHullOrder(const WKSPoint** a, const WKSPoint** b) {
 bool IsStrictlyConvexClockwise(int count, const WKSPoint* points) {
   if (count <= 2) return count < 2 || points[0] != points[1];
   for (int i = 0; i < count; ++i) {
-    if (!(TriangleArea(points[i], points[(i + 1) % count], points[(i + 2) % count]) > 0))
-      return false;
+    if (!TurnsRight(points[i], points[(i + 1) % count], points[(i + 2) % count])) return false;
   }
   return true;
 }

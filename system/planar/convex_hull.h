@@ -10,7 +10,7 @@ namespace tabrinx {
 // null, gets their positions in the input. Empty points are passed over. Throws std::bad_alloc.
 int ConvexHull(int count, WKSPoint* points, int* indexes);
 
-// The three-way order of a hull's candidates, which are given relative to its first vertex: that
+// The three-way order of points around a hull's first vertex, to which they are relative: that
 // vertex, then by falling angle, then by rising distance.
 int CompareHullOrder(const WKSPoint** a, const WKSPoint** b);
 

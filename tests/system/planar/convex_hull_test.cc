@@ -79,12 +79,26 @@ TEST(ConvexHull, GivesTheVeryPointsOfTheInputAndTheirPlaces) {
   EXPECT_FALSE(IsStrictlyConvexClockwise(3, points.data()));
 }
 
+TEST(ConvexHull, OrdersCandidatesByFallingAngleAndRisingDistance) {
+  const Points sorted = {{0, 0}, {-1, 1}, {0, 1}, {1, 1}, {2, 2}, {1, 0}};
+  for (const WKSPoint& a : sorted) {
+    for (const WKSPoint& b : sorted) {
+      const WKSPoint* pair[] = {&a, &b};
+      EXPECT_EQ(CompareHullOrder(pair, pair + 1), (&a > &b) - (&a < &b));
+    }
+  }
+}
+
 TEST(ConvexHull, CompactsArrays) {
   Points points = {EmptyPoint(), {1, 1}, {1, 1}, {1, 1}, EmptyPoint(), {2, 2}};
   ASSERT_EQ(RemoveDuplicatePoints(6, points.data()), 3);
   Points kept(2);
   ASSERT_EQ(CompactPoints(3, points.data(), kept.data()), 2);
   EXPECT_THAT(kept, ElementsAre(WKSPoint(1, 1), WKSPoint(2, 2)));
+
+  WKSPoint* pointers[] = {&kept[0], &points[1], &kept[1]};
+  ASSERT_EQ(RemoveDuplicatePointers(3, pointers), 2);
+  EXPECT_EQ(pointers[1], &kept[1]);
 }
 
 TEST(Calipers, FindTheDiameter) {
@@ -133,6 +147,31 @@ TEST(Calipers, FindTheWidthAndTheLeastRectangles) {
           EXPECT_GE(TriangleArea(corners[k], corners[(k + 1) % 4], point), -1e-8);
       }
     }
+  });
+}
+
+// Points of a turned grid lie on straight lines but for rounding, and some of them twice.
+TEST(Calipers, AreNotMisledByRounding) {
+  int round = 0;
+  ForRandomHulls([&round](Points points, Points exactHull) {
+    const double angle = 0.01 * ++round;
+    for (size_t i = 0, count = points.size(); i < count; ++i) {
+      points.push_back((0.1 * points[i]).Rotate(angle));
+      points[i] = 0.1 * points[i].Rotate(angle);
+    }
+    for (WKSPoint& point : exactHull) point = 0.1 * point;
+    const int exactCount = exactHull.size();
+    const auto area = [](int count, const WKSPoint* hull) {
+      WKSPoint corners[4];
+      HullRectangle(count, hull, corners, /*byArea=*/true);
+      return corners[0].Distance(corners[1]) * corners[1].Distance(corners[2]);
+    };
+    const int count = ConvexHull(points.size(), points.data(), nullptr);
+    EXPECT_NEAR(Diameter(count, points.data(), nullptr),
+                Diameter(exactCount, exactHull.data(), nullptr), 1e-9);
+    EXPECT_NEAR(Width(count, points.data(), nullptr), Width(exactCount, exactHull.data(), nullptr),
+                1e-9);
+    EXPECT_NEAR(area(count, points.data()), area(exactCount, exactHull.data()), 1e-7);
   });
 }
 
