@@ -87,6 +87,7 @@ class CompressedDatafile final : public Datafile {
   HRESULT AddField(IField*) override { return Refuse(); }
   HRESULT DeleteField(TextView) override { return Refuse(); }
   HRESULT RenameField(TextView, TextView) override { return Refuse(); }
+  HRESULT AlterField(TextView, const std::function<HRESULT(Field&)>&) override { return Refuse(); }
   HRESULT AlterFieldEditable(TextView, VARIANT_BOOL) override { return Refuse(); }
   HRESULT AlterFieldDefinition(TextView, IField*) override { return Refuse(); }
   HRESULT AlterFieldLength(TextView, int32_t) override { return Refuse(); }

@@ -254,9 +254,12 @@ void TableSubfile::NoteStored(Record record) {
 void TableSubfile::FreeSpace(Record record) {
   const FreeBlock block{record.position, m_header.RecordHeaderLength() + record.length};
   m_header.freeSpace += block.size;
-  if (m_records.Write(block.position, {RecordHeader::Deleted(m_header, block.size).Bytes()})) {
-    ListFreeSpace(block);
-  }
+  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
+  // Writing can need memory too.
+  Guarded([&] {
+    if (m_records.Write(block.position, {head.Bytes()})) ListFreeSpace(block);
+    return S_OK;
+  });
 }
 
 // As a rule the change has been made by now, and must not seem to fail for lack of memory.
