@@ -58,14 +58,15 @@ INSTANTIATE_FOR_BOTH_FORMATS(ApiThreadsTest);
 TEST_P(ApiThreadsTest, ThreadsGetTheSameAnswersWhileIndexesComeAndGo) {
   MakeTwins(300, 20);
   IndexEverything();
+  const std::vector<std::string>& queries = Queries();
   constexpr size_t kThreads = 4;
   std::vector<std::jthread> threads;
   for (size_t first = 0; first < kThreads; ++first) {
     threads.emplace_back([&, first] {
       TabrinxAPI::Cartovault vault;
       OpenVault(vault);
-      for (size_t i = first; i < Queries().size(); i += kThreads) {
-        const std::string& sql = Queries()[i];
+      for (size_t i = first; i < queries.size(); i += kThreads) {
+        const std::string& sql = queries[i];
         if (!sql.starts_with("SELECT ID") && !sql.starts_with("SELECT *")) continue;
         EXPECT_EQ(Select(vault, On("Packed", sql)), Select(vault, On("Plain", sql))) << sql;
       }
