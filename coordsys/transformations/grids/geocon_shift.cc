@@ -61,11 +61,6 @@ double Normalized(double lon) {
   return inRange ? lon : std::remainder(lon, 360);
 }
 
-bool IsWithinMargin(const GridAxis& axis, double degrees) {
-  return IsBelow(axis.min - axis.step, degrees, KX_GEOCON_TOLERANCE) &&
-         IsBelow(degrees, axis.max + axis.step, KX_GEOCON_TOLERANCE);
-}
-
 // `move` gives the new place of a point in degrees, or nothing.
 template <class Move>
 int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, int n,
@@ -75,7 +70,9 @@ int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, i
   for (int i = 0; i < n; ++i, points += 2) {
     const Vector3 point = {Normalized(points[0] * angleFactor), points[1] * angleFactor,
                            heights ? heights[i] * heightFactor : 0};
-    if (!IsWithinMargin(grid->lon, point.x) || !IsWithinMargin(grid->lat, point.y)) continue;
+    if (!grid->lon.Reaches(point.x, KX_GEOCON_TOLERANCE) ||
+        !grid->lat.Reaches(point.y, KX_GEOCON_TOLERANCE))
+      continue;
     const std::optional<Vector3> moved = move(point);
     if (!moved) continue;
     points[0] = Normalized(moved->x) / angleFactor;

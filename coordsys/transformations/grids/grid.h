@@ -202,6 +202,10 @@ struct GridAxis {
   // In steps from the first node.
   double PositionOf(double degrees) const { return (degrees - min) / step; }
   double NodeAt(int index) const { return index * step + min; }
+  // Whether a point lies on the axis or less than one step beyond an end.
+  bool Reaches(double degrees, double tolerance = 0) const {
+    return IsBelow(min - step, degrees, tolerance) && IsBelow(degrees, max + step, tolerance);
+  }
 
   // Drops whole cells of width `cell` that lie outside [low, high]. Two nodes always stay.
   AxisCut Clip(double low, double high, double cell);

@@ -131,10 +131,6 @@ GridShift ShiftAt(const kx_nadcon& grid, Vector3 point) {
   return {GridShift::kFound, {-*west, *north, 0}};
 }
 
-bool IsWithinMargin(const GridAxis& axis, double degrees) {
-  return axis.min - axis.step < degrees && degrees < axis.max + axis.step;
-}
-
 // `move` gives the new place of a point in the grid's degrees, or nothing.
 template <class Move>
 int MovePoints(const kx_nadcon* grid, int n, double* points, Move move) {
@@ -147,8 +143,8 @@ int MovePoints(const kx_nadcon* grid, int n, double* points, Move move) {
     const double sign = lat < 0 && lon < kMirrorLongitude ? -1 : 1;
     lat *= sign;
     // A header's west edge of -194, as Alaska's, was taken as 166.
-    if (!IsWithinMargin(grid->lon, lon)) lon += 360;
-    if (!IsWithinMargin(grid->lon, lon) || !IsWithinMargin(grid->lat, lat)) continue;
+    if (!grid->lon.Reaches(lon)) lon += 360;
+    if (!grid->lon.Reaches(lon) || !grid->lat.Reaches(lat)) continue;
     const std::optional<Vector3> moved = move(Vector3{lon, lat, 0});
     if (!moved) continue;
     points[0] = kx_angle_normalize(moved->x * kRadiansPerDegree);

@@ -21,10 +21,6 @@ bool ReadNode(const kx_ntv2& grid, const kx_ntv2_subgrid& subgrid, int column, i
 
 bool IsAtMost(double a, double b) { return a < b || Ntv2Equal(a, b); }
 
-bool IsWithinMargin(const GridAxis& axis, double degrees) {
-  return Ntv2Below(axis.min - axis.step, degrees) && Ntv2Below(degrees, axis.max + axis.step);
-}
-
 int PlaceIn(const kx_ntv2_subgrid& subgrid, double lon, double lat) {
   if (!subgrid.sound) return KX_NTV2_OUTSIDE;
   if (IsAtMost(subgrid.lon.min, lon) && IsAtMost(lon, subgrid.lon.max) &&
@@ -35,8 +31,8 @@ int PlaceIn(const kx_ntv2_subgrid& subgrid, double lon, double lat) {
     }
     return north ? KX_NTV2_NORTH_EDGE : KX_NTV2_INSIDE;
   }
-  const bool inMargin =
-      !subgrid.parent && IsWithinMargin(subgrid.lon, lon) && IsWithinMargin(subgrid.lat, lat);
+  const bool inMargin = !subgrid.parent && subgrid.lon.Reaches(lon, KX_NTV2_TOLERANCE) &&
+                        subgrid.lat.Reaches(lat, KX_NTV2_TOLERANCE);
   return inMargin ? KX_NTV2_MARGIN : KX_NTV2_OUTSIDE;
 }
 
