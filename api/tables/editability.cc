@@ -48,7 +48,9 @@ HRESULT HasPlainDefinition(const Row& item) {
   std::string definition;
   RETURN_IF_FAILED(item.GetXML(L"Definition", definition));
   const DatasetExtensionInfo info = ReadDatasetExtensionInfo(definition);
-  const bool tracksEditors = EqualsNoCase(FromUtf8(info.editorTracking), u"true");
+  // The schema lets a definition say yes with "1" too, and with blanks around either.
+  const std::u16string tracking(TrimSpace(FromUtf8(info.editorTracking)));
+  const bool tracksEditors = EqualsNoCase(tracking, u"true") || tracking == u"1";
   return info.extensionClassId.empty() && !tracksEditors ? S_OK : S_FALSE;
 }
 

@@ -223,6 +223,7 @@ TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
   } cases[] = {
       {tableType, 0, "<T><EXTCLSID/></T>", nullptr, true},
       {tableType, 0, "<T><EditorTrackingEnabled>TRUE</EditorTrackingEnabled></T>", nullptr, false},
+      {tableType, 0, "<T><EditorTrackingEnabled> 1 </EditorTrackingEnabled></T>", nullptr, false},
       {tableType, 0, "<T><EXTCLSID>{1}</EXTCLSID></T>", nullptr, false},
       {featureClassType, 1, "no XML", L"{DC78F1AB-34E4-43AC-BA47-1C4EABD0E7C7}", true},
       {featureClassType, 11, "<T/>", nullptr, false},
