@@ -89,6 +89,7 @@ enum ResultCode : int {
   kRowNotFound = static_cast<int>(0x80040952),
   kBadValue = static_cast<int>(0x80040955),
   kTypeMismatch = static_cast<int>(0x8004100D),
+  kGridSizeInvalid = static_cast<int>(0x80041202),
   kSpatialReferenceInvalid = static_cast<int>(0x80041204),
   kXmlInvalid = static_cast<int>(0x80041901),
   kItemNotFound = static_cast<int>(0x80042601),
@@ -573,7 +574,7 @@ class TABRINX_EXPORT FieldDef {
   int SetAlias(const std::wstring& alias);
   int GetType(FieldType& type) const;
   int SetType(FieldType type);
-  // For a text field the most characters that it holds, counted in UTF-16 units.
+  // For a text field the most characters that it holds, counted in UTF-16 units; 0 stands for 255.
   int GetLength(int& length) const;
   int SetLength(int length);
   // A field of kFieldOID or kFieldGlobalID is never nullable, whatever is set here.
@@ -822,6 +823,10 @@ class TABRINX_EXPORT Table {
   //
   // A feature class that was made without grid sizes gets its spatial index only when this mode
   // ends, never from Insert alone. To index one that is filled already, switch it on and off.
+  //
+  // The index's grid suits the shapes that were there then. Insert and Update refuse a shape that
+  // would cover more than 8,000 of its cells with kGridSizeInvalid. Write such a shape in this
+  // mode: a new grid is chosen when it ends.
   int LoadOnlyMode(bool on);
 
   // This and the next read the table, so they give kLockConflict while another process writes it.
@@ -841,12 +846,16 @@ class TABRINX_EXPORT Table {
   int AddField(const std::string& fieldDefinition);
   int AddField(const FieldDef& field);
   // Gives the field of that name the alias, model name, domain and default of the Field element.
+  // The model name shows only in the stored form; GetDefinition gives the field's name for it.
   int AlterField(const std::string& fieldDefinition);
-  // Removes the field with its values and its indexes.
+  // Removes the field with its values and its indexes. kFieldRequired for the object id, the global
+  // id and the geometry. An unknown name gives kFailure, or kFieldNotFound without an item.
   int DeleteField(const std::wstring& fieldName);
 
   // Builds an index from an Index element, or from an IndexDef that names exactly one field (else
-  // kFieldNotFound). A name that is taken gets a number.
+  // kFieldNotFound). A name that is taken gets a number, and an empty one is made from the fields.
+  // The object id, global id and geometry fields take one index each: a second adds nothing. A blob
+  // field takes none (kUnexpected).
   int AddIndex(const std::string& indexDefinition);
   int AddIndex(const IndexDef& index);
   // kIndexNotFound for an unknown name.

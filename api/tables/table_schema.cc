@@ -34,7 +34,7 @@ HRESULT CreateIndex(Datafile& table, const IndexDef& definition) {
   const auto keyFields = MakeObject<FieldSet>();
   RETURN_IF_FAILED(keyFields->AddField(fields.At(position)));
   const auto index = MakeObject<Index>();
-  RETURN_IF_FAILED(index->put_Name(FromWide(name).c_str()));
+  if (!name.empty()) RETURN_IF_FAILED(index->put_Name(FromWide(name).c_str()));
   RETURN_IF_FAILED(index->putref_Fields(keyFields));
   RETURN_IF_FAILED(index->put_IsUnique(ToVariantBool(isUnique)));
   return table.CreateIndex(index);

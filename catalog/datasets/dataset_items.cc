@@ -21,6 +21,11 @@ std::u16string JoinItemPath(TextView containerPath, TextView name) {
 }
 
 HRESULT CheckItemPath(TextView path) {
+  // An unpaired double quote hides the separator before it, so nothing could be opened by this
+  // path.
+  if (WorkspacePath(path).GetFileName().find(u'\\') != path.npos) {
+    return ReportError(kErrTableNameInvalid, path);
+  }
   return std::ssize(path) <= kMaxItemPathLength ? S_OK : ReportError(kErrRowBadValue, path);
 }
 

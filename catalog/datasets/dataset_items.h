@@ -15,8 +15,8 @@ std::string DefinitionOf(const CatalogItem& item);
 
 // An empty container path stands for the root folder.
 std::u16string JoinItemPath(TextView containerPath, TextView name);
-// Refuses a path that is too long to be stored. Due before a deciding step after which Settle must
-// store it.
+// Refuses a path that is too long to be stored, or from which its table's name cannot be told. Due
+// before a deciding step after which Settle must store it.
 HRESULT CheckItemPath(TextView path);
 
 CatalogRelationship MakeRelationship(const GUID& type, const GUID& origin, const GUID& destination);

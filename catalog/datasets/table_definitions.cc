@@ -44,6 +44,11 @@ HRESULT CheckNewTable(ExtendedCatalog& catalog, const NewTableContext& context,
     const HRESULT found = RequireDomain(catalog, domain);
     RETURN_IF_FAILED(found == kErrDomainNotFound ? E_FAIL : found);
   }
+  // The next check refuses these too, but does not say which of the names it was.
+  for (const Field* field : *context.GetFields()) {
+    const HRESULT valid = ValidateObjectName(field->Name(), NameKind::kField);
+    if (FAILED(valid)) return ReportError(valid, field->Name());
+  }
   RETURN_IF_FAILED(ValidateFieldSet(context.GetFields()));
   return ValidateDefaultValues(*context.GetFields());
 }
@@ -100,7 +105,9 @@ HRESULT ExtendedCatalog::CreateTableFromDefinition(TextView containerPath,
     const NewTableContext context(UpgradeNamespaceUris(definition));
     if (context.GetName().empty()) return kErrTableNameInvalid;
     if (context.GetFields()->Count() == 0) return kErrFieldsEmpty;
-    if (!context.ClassIdFitsDatasetType()) return E_FAIL;
+    if (!context.ClassIdFitsDatasetType()) {
+      return ReportError(E_FAIL, u"The CLSID is missing or does not fit the DatasetType");
+    }
     return ChangeDatasets(this, [&](DatasetChange& change) {
       return CreateTableAndItem(*this, change, containerPath, context, table);
     });

@@ -117,7 +117,7 @@ TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
   expectRefused(MakeLines(L"\\Transport\\T", m_roads, 4269), kSpatialReferenceInvalid,
                 L"patial reference");
   expectRefused(m_vault.CreateFeatureDataset(L"\\transport", {}), kDatasetExists, L"transport");
-  expectRefused(m_vault.CreateDomain("<unfinished"), kFailure, L"domain definition");
+  expectRefused(m_vault.CreateDomain("<unfinished"), kFailure, L"unfinished");
   expectRefused(m_vault.DeleteDomain(L"Colours"), kDomainNotFound, L"Colours");
 
   expectRefused(m_vault.Delete(L"\\Owners", L"table"), kNotSupported, L"table");

@@ -114,6 +114,10 @@ TEST_F(DefinitionsTest, TheExamplesMakeAFeatureClassThatWorks) {
 TEST_F(DefinitionsTest, WhatIsGivenOutIsTakenBackAfterEveryChange) {
   const Examples& examples = Documented();
   const std::string path = Replaced(Replaced(examples.subtype, "Track", "Path"), ">2<", ">3<");
+  const std::string untilTheEnd =
+      "<Field><Name>Built</Name><Type>qarvFieldTypeDate</Type><IsNullable>true</IsNullable>"
+      "<Length>8</Length><Precision>0</Precision><Scale>0</Scale>"
+      "<DefaultValue>9999-12-31T23:59:59.999</DefaultValue></Field>";
   const struct {
     std::function<int()> change;
     const char* shown;
@@ -129,6 +133,10 @@ TEST_F(DefinitionsTest, WhatIsGivenOutIsTakenBackAfterEveryChange) {
       {[&] { return m_roads.AlterField(Replaced(examples.field, "Road surface", "Belag é")); },
        "Belag é", "Road surface"},
       {[&] { return m_roads.AddField(MakeFieldDef(L"Built", kFieldDate)); }, "Built", "Lane"},
+      {[&] { return m_roads.AlterField(untilTheEnd); }, "9999-12-31T23:59:59<", "Lane"},
+      {[&] { return m_roads.AddIndex(IndexDef(L"", L"Built")); }, "<Name>VYM_Built<", "Lane"},
+      {[&] { return m_roads.AddIndex(Replaced(examples.index, "ByClass", "")); },
+       "<Name>VYM_Class<", "Lane"},
       {[&] { return m_roads.DisableSubtypes(); }, "Grit", "SubtypeName"},
       {[&] { return m_roads.DeleteField(L"Surface"); }, "Built", "Surface"},
       {[&] { return m_vault.DeleteDomain(L"surfaces"); }, "Built", "Surface"},
@@ -167,6 +175,37 @@ TEST_F(DefinitionsTest, TablesFromFieldsAndFromSqlCanBeCopied) {
   Run(L"CREATE INDEX ByText ON Plain (S)");
   ASSERT_EQ(m_vault.OpenTable(L"Plain", table), kOk);
   ExpectCopyToBeAlike(table, L"\\");
+}
+
+TEST_F(DefinitionsTest, ARefusalSaysWhatWasWrong) {
+  const Examples& examples = Documented();
+  const std::string rails = Replaced(examples.featureClass, "Roads", "Rails");
+  const struct {
+    std::string definition;
+    int result;
+    const wchar_t* told;
+  } cases[] = {
+      {Replaced(rails, "</HasOID>", "</HasOid>"), kFailure, L"line 8: Opening and ending tag"},
+      {"\n<!DOCTYPE a>" + rails, kFailure, L"line 2: A DOCTYPE"},
+      {Replaced(rails, "xsi:nil", "i:nil"), kFailure, L"prefix i "},
+      {examples.field, kFailure, L"root must be DataElement"},
+      {examples.featureDataset, kFailure, L"qarv:DEFeatureClass or qarv:DETable"},
+      {Replaced(rails, "GEOGCS", "GEOCS"), kFailure, L"GEOCS["},
+      {Replaced(rails, "<XYScale>1000000000</XYScale>", ""), kXmlInvalid, L"Missing XY Scale"},
+      {Replaced(rails, "{5235", "{5236"), kFailure, L"CLSID"},
+      {Replaced(rails, ">Class<", ">Road class<"), kFieldNameInvalid, L"[Road class]"},
+      // Its path would open nothing.
+      {Replaced(rails, "Rails", "Rails3\""), kTableNameInvalid, L"Rails3"},
+  };
+  for (const auto& [definition, result, told] : cases) {
+    Table table;
+    EXPECT_EQ(m_vault.CreateTable(definition, L"", table), result) << definition;
+    EXPECT_THAT(TakeErrors(), HasSubstr(told));
+  }
+  std::string xml;
+  ASSERT_EQ(m_vault.DeleteDomain(L"Surfaces"), kOk);
+  EXPECT_EQ(m_roads.GetDefinition(xml), kDomainNotFound);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"Surfaces"));
 }
 
 TEST_F(DefinitionsTest, OnlyUtf8IsTaken) {

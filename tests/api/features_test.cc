@@ -154,6 +154,22 @@ TEST_F(FeaturesTest, RectanglesFindWhatATestOfEveryBoxFinds) {
   }
 }
 
+TEST_F(FeaturesTest, AShapeTooLargeForTheGridIsTakenInLoadOnlyMode) {
+  Make(L"F", FeatureFields(kGeometryPolygon, BinaryGrids()));
+  ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+  for (int i = 0; i < 1000; ++i) Insert(*PolyShape(kShapePolygon, {Ring(i, 0, i + 1, 1)}));
+  ASSERT_EQ(m_table.LoadOnlyMode(false), kOk);
+  ASSERT_EQ(m_row.SetGeometry(*PolyShape(kShapePolygon, {Ring(0, 0, 1e6, 1e6)})), kOk);
+  EXPECT_EQ(m_table.Insert(m_row), kGridSizeInvalid);
+
+  ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  ASSERT_EQ(m_table.LoadOnlyMode(false), kOk);
+  EXPECT_TRUE(HasGridSize());
+  EXPECT_THAT(IdsIn(Envelope(7.25, 7.75, 0, 1)), testing::SizeIs(2));
+  EXPECT_EQ(m_table.Insert(m_row), kOk);
+}
+
 TEST_F(FeaturesTest, LengthAndAreaFollowTheShape) {
   Make(L"F", FeatureFields(kGeometryPolygon, BinaryGrids()));
   std::vector<Point> hole = Ring(1, 1, 2, 2);

@@ -40,10 +40,12 @@ std::vector<std::string> TakeErrorRecords();
 // The code of the XmlException that `operation` throws, or S_OK.
 template <class Operation>
 HRESULT Thrown(const Operation& operation) {
-  return CatchXmlException([&] {
+  try {
     operation();
     return S_OK;
-  });
+  } catch (const XmlException& exception) {
+    return exception.GetHResult();
+  }
 }
 
 // Keeps domains in their stored form, as the catalogue does.

@@ -10,8 +10,11 @@ namespace tabrinx::XMLImplementation {
 NewIndexContext::NewIndexContext(std::string_view indexDefinition)
     : BaseParseXMLContext(ParseAndValidate(indexDefinition, "Index")),
       m_index(MakeObject<Index>()) {
-  SetHandler("\\Index\\Name",
-             [this](xmlNode* name) { m_index->put_Name(GetNodeTextWide(name).c_str()); });
+  SetHandler("\\Index\\Name", [this](xmlNode* name) {
+    // Without one it is named after its fields. With the empty name it could not be read back.
+    const std::u16string text = GetNodeTextWide(name);
+    if (!text.empty()) m_index->put_Name(text.c_str());
+  });
   SetHandler("\\Index\\IsUnique",
              [this](xmlNode* flag) { m_index->put_IsUnique(ToVariantBool(ReadFlag(flag))); });
   SetHandler("\\Index\\IsAscending",

@@ -66,8 +66,9 @@ int32_t SubtypeContext::CreateSubtype(std::string_view subtype) {
 
 void SubtypeContext::AlterSubtype(std::string_view subtype) {
   const ParsedXmlDocument given = ParseAndValidate(subtype, "Subtype");
-  const auto matches = WithName(GetSubtypes(), GetChildText(given.GetRoot(), "SubtypeName"));
-  if (matches.empty()) throw XmlException(E_FAIL, "There is no subtype of that name");
+  const std::u16string name = GetChildText(given.GetRoot(), "SubtypeName");
+  const auto matches = WithName(GetSubtypes(), name);
+  if (matches.empty()) throw XmlException(E_FAIL, "There is no subtype of that name", ToUtf8(name));
   for (xmlNode* old : matches) {
     FillSubtype(InsertElementAfter(old, "Subtype"), given);
     RemoveElement(old);

@@ -1,5 +1,6 @@
 #include "xml/elements/default_value_element.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <optional>
@@ -17,6 +18,8 @@ namespace {
 constexpr TextView kDateTimeLayout = u"YYYY-MM-DD hh:mm:ss";
 constexpr int kTmFirstYear = 1900;
 constexpr double kSecondsPerDay = 86400;
+// 9999-12-31 23:59:59. What comes after it would be rounded into a year that no reader takes.
+constexpr double kLastWholeSecond = 2958466 - 1 / kSecondsPerDay;
 
 bool IsNumberType(qarvFieldType type) {
   return type >= qarvFieldTypeSmallInteger && type <= qarvFieldTypeDouble;
@@ -67,8 +70,8 @@ Variant ReadDate(TextView text, const Field& field) {
 }
 
 std::string DateToXmlText(const Field& field) {
-  const std::optional<std::tm> time =
-      ConvertDateToTm(ConvertDefault(field.DefaultValue(), VT_DATE, field).date);
+  const double date = ConvertDefault(field.DefaultValue(), VT_DATE, field).date;
+  const std::optional<std::tm> time = ConvertDateToTm(std::min(date, kLastWholeSecond));
   if (!time) RefuseDefault(field);
   char text[80];
   std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", time->tm_year + kTmFirstYear,

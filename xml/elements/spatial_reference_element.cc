@@ -125,13 +125,15 @@ void WriteSpatialReferenceElement(xmlNode* parent, ISpatialReference* reference)
 }
 
 InterfacePtr<ISpatialReference> ReadSpatialReferenceElement(const xmlNode* element) {
-  if (element->children == nullptr) throw XmlException(E_FAIL, kReadFailure);
+  if (element->children == nullptr) throw XmlException(E_FAIL, kReadFailure, "it is empty");
   const xmlNode* wkt = FindChild(element, "WKT");
   const std::u16string text = wkt != nullptr
                                   ? GetNodeTextWide(wkt)
                                   : std::u16string(UnknownCoordinateSystem::kDefinitionText);
   InterfacePtr<ISpatialReference> reference;
-  if (FAILED(CreateSpatialReference(text, &reference))) throw XmlException(E_FAIL, kReadFailure);
+  if (FAILED(CreateSpatialReference(text, &reference))) {
+    throw XmlException(E_FAIL, kReadFailure, ToUtf8(text));
+  }
   InterfacePtr<IControlPrecision2>(reference)->SetIsHighPrecision(VARIANT_TRUE);
 
   ReadGrids(element, *reference);

@@ -11,7 +11,8 @@ void TableContextProperties::LoadFieldDomain(TextView fieldName, TextView domain
   auto domain = m_domains.find(std::u16string(domainName));
   if (domain == m_domains.end()) {
     std::string definition;
-    ThrowIfFailed(domains.GetDomainDefinition(domainName, &definition), "Domain does not exist");
+    const HRESULT result = domains.GetDomainDefinition(domainName, &definition);
+    if (FAILED(result)) throw XmlException(result, "Domain does not exist", ToUtf8(domainName));
     domain = m_domains.emplace(domainName, ParsedXmlDocument(definition)).first;
   }
   m_fieldDomains.emplace(fieldName, domain->second.RequireRoot(XmlSource::kStored));

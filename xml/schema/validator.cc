@@ -54,6 +54,10 @@ void MoveIntoSchemaNamespace(xmlNode* root) {
   xmlSetNs(root, ns);
 }
 
+[[noreturn]] void Refuse(const std::string& detail) {
+  throw XmlException(E_FAIL, "Invalid xml document: does not match schema", detail);
+}
+
 }  // namespace
 
 ParsedXmlDocument ParseAndValidate(std::string_view definition, std::string_view rootName,
@@ -61,10 +65,13 @@ ParsedXmlDocument ParseAndValidate(std::string_view definition, std::string_view
   const ParsedXmlDocument document(UpgradeNamespaceUris(definition));
   xmlNode* root = document.RequireRoot(XmlSource::kCaller);
   if (root->ns == nullptr) MoveIntoSchemaNamespace(root);
-  const bool hasType = types.size() == 0 || std::ranges::count(types, GetXsiType(root)) > 0;
-  if (FromXmlChars(root->name) != rootName || !hasType || !MatchesSchema(document.GetDocument())) {
-    throw XmlException(E_FAIL, "Invalid xml document: does not match schema");
+  if (FromXmlChars(root->name) != rootName) Refuse("the root must be " + std::string(rootName));
+  if (types.size() > 0 && std::ranges::count(types, GetXsiType(root)) == 0) {
+    std::string choices;
+    for (const std::string_view type : types) choices.append(choices.empty() ? "" : " or ") += type;
+    Refuse("the xsi:type of the root must be " + choices);
   }
+  if (!MatchesSchema(document.GetDocument())) Refuse({});
   return CopyDocument(root);
 }
 

@@ -1,9 +1,11 @@
 #include "xml/tree/document.h"
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/xmlsave.h>
 #include <libxslt/xslt.h>
 
+#include <cstdio>
 #include <limits>
 #include <mutex>
 
@@ -20,9 +22,31 @@ constexpr char kBaseUrl[] = "noname.xml";
 constexpr int kParserOptions =
     XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_IGNORE_ENC;
 
+// The first fault of a text; the later ones mostly follow from it. The parser's callbacks must not
+// throw, so it takes no memory.
+struct FirstFault {
+  static void Note(xmlParserCtxt* parser, int line, std::string_view message) {
+    FirstFault& fault = *static_cast<FirstFault*>(parser->_private);
+    if (fault.text[0] != '\0') return;
+    message = message.substr(0, message.find('\n'));
+    std::snprintf(fault.text, sizeof fault.text, "line %d: %.*s", line,
+                  static_cast<int>(message.size()), message.data());
+  }
+
+  char text[200] = {};
+};
+
+// Without this some messages would be printed whatever the options, such as that about a repeated
+// xml:id.
+void NoteParserError(void* context, xmlError* error) {
+  if (error->level < XML_ERR_ERROR || error->message == nullptr) return;
+  FirstFault::Note(static_cast<xmlParserCtxt*>(context), error->line, error->message);
+}
+
 // The parser calls this at "<!DOCTYPE name", before it reads any declaration.
 void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*) {
   auto* parser = static_cast<xmlParserCtxt*>(context);
+  FirstFault::Note(parser, xmlSAX2GetLineNumber(parser), "A DOCTYPE is not allowed");
   parser->wellFormed = 0;
   xmlStopParser(parser);
 }
@@ -47,21 +71,23 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml) {
   if (xml.empty() || xml.size() > std::numeric_limits<int>::max()) return;
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       CheckAllocated(xmlNewParserCtxt()), xmlFreeParserCtxt);
+  FirstFault fault;
+  parser->_private = &fault;
   parser->sax->internalSubset = RefuseDoctype;
-  // The options do not silence all messages, such as that about a repeated xml:id.
-  parser->sax->serror = [](void*, auto*) {};
+  parser->sax->serror = NoteParserError;
   // Without the name the parser would guess an encoding from the first bytes.
   m_document.reset(xmlCtxtReadMemory(parser.get(), xml.data(), static_cast<int>(xml.size()),
                                      kBaseUrl, "UTF-8", kParserOptions));
   if (!parser->nsWellFormed) m_document.reset();
+  if (m_document == nullptr) m_fault = fault.text;
 }
 
 xmlNode* ParsedXmlDocument::RequireRoot(XmlSource source) const {
   if (xmlNode* root = GetRoot()) return root;
   if (source == XmlSource::kStored) {
-    throw XmlException(kErrXmlParse, "The stored definition is not well-formed XML");
+    throw XmlException(kErrXmlParse, "The stored definition is not well-formed XML", m_fault);
   }
-  throw XmlException(E_FAIL, "Invalid xml document: does not match schema");
+  throw XmlException(E_FAIL, "Invalid xml document: does not match schema", m_fault);
 }
 
 std::string ParsedXmlDocument::Save() const {

@@ -28,7 +28,8 @@ class ParsedXmlDocument {
   // Both may be null.
   xmlDoc* GetDocument() const { return m_document.get(); }
   xmlNode* GetRoot() const { return xmlDocGetRootElement(m_document.get()); }
-  // Without a root it throws an XmlException: kErrXmlParse for a stored text, else E_FAIL.
+  // Without a root it throws an XmlException that says where the text went wrong: kErrXmlParse for
+  // a stored text, else E_FAIL.
   xmlNode* RequireRoot(XmlSource source) const;
 
   // For a library call that takes the document over.
@@ -39,6 +40,7 @@ class ParsedXmlDocument {
 
  private:
   std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> m_document{nullptr, xmlFreeDoc};
+  std::string m_fault;  // The first that the parser met.
 };
 
 }  // namespace tabrinx
