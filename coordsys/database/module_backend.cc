@@ -29,8 +29,12 @@ int Fail(const kx_db& db, int code, const char* argument, kx_err* err) {
 // What is known of one table of the module.
 struct Mirror {
   RecordTable table;
-  int count;              // as the module gave it; once complete, that of the table
-  bool complete = false;  // the module has nothing more to give
+  int count;            // as the module gave it
+  bool filled = false;  // the module has been asked for every index
+
+  // Whether the module has nothing more to give. The count 0 is also the answer of a module that
+  // cannot count, and a record that it failed to give by index may still be found by its key.
+  bool IsComplete() const { return count > 0 && table.count() >= count; }
 };
 
 // The state of one open database, which owns it. Several threads may read: a module need not be
@@ -75,22 +79,24 @@ class ModuleDatabase {
 
   int Count(uint32_t kind, uint32_t type) {
     const auto lock = Lock();
-    if (const Mirror* mirror = FindMirror(kind, type)) return mirror->count;
+    if (const Mirror* mirror = FindMirror(kind, type)) {
+      return mirror->filled ? mirror->table.count() : mirror->count;
+    }
     return m_isOpen ? m_inner.vector->count(&m_inner, kind, type) : 0;
   }
 
   int Get(uint32_t kind, uint32_t type, int index, kx_dbrec* record) {
     const auto lock = Lock();
     Mirror* mirror = FindMirror(kind, type);
-    if (mirror != nullptr && !mirror->complete && mirror->count > 0) {
-      try {
-        Fill(*mirror);
-      } catch (const std::bad_alloc&) {
-        return -1;
-      }
+    if (mirror == nullptr || mirror->count == 0) {
+      return Ask<&kx_database_vector::get>(record, kind, type, index);
     }
-    if (mirror != nullptr && mirror->complete) return AnswerWith(mirror->table.At(index), record);
-    return Ask<&kx_database_vector::get>(record, kind, type, index);
+    try {
+      if (!mirror->filled && !mirror->IsComplete()) Fill(*mirror);
+    } catch (const std::bad_alloc&) {
+      return -1;
+    }
+    return AnswerWith(mirror->table.At(index), record);
   }
 
   int Lookup(uint32_t kind, uint32_t type, const void* key, kx_key_type keyType, kx_dbrec* record) {
@@ -98,7 +104,7 @@ class ModuleDatabase {
     Mirror* mirror = FindMirror(kind, type);
     if (mirror != nullptr) {
       const StoredRecord* found = mirror->table.Find(key, keyType);
-      if (found != nullptr || mirror->complete) return AnswerWith(found, record);
+      if (found != nullptr || mirror->IsComplete()) return AnswerWith(found, record);
     }
     if (Ask<&kx_database_vector::lookup>(record, kind, type, key, keyType) != 0) return -1;
     if (mirror != nullptr) Remember(*mirror, *record);
@@ -171,8 +177,7 @@ class ModuleDatabase {
       records.push_back(MakeHeapObject<StoredRecord>(record));
     }
     table.Assign(std::move(records));
-    mirror.complete = true;
-    mirror.count = table.count();
+    mirror.filled = true;
   }
 
   static void Remember(Mirror& mirror, const kx_dbrec& record) {
@@ -180,10 +185,8 @@ class ModuleDatabase {
     try {
       mirror.table.Insert(MakeHeapObject<StoredRecord>(record));
     } catch (const std::bad_alloc&) {
-      return;  // The module is asked again next time.
+      // The module is asked again next time.
     }
-    // The count 0 is also the answer of a module that cannot count, so it is never reached.
-    mirror.complete = mirror.table.count() == mirror.count;
   }
 
   kx_db m_inner;  // what the module sees

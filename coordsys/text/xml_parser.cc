@@ -27,6 +27,9 @@ class TreeParser {
         m_callbackData(data),
         m_message(message) {}
 
+  void ReadBeyondRoot() { m_endsWithRoot = false; }
+  bool passedOver() const { return m_passedOver; }
+
   kx_xd* Parse(void* source, kx_xd_reader reader) {
     if (!m_parser) {
       m_message.Set("Cannot create parser struct");
@@ -36,6 +39,8 @@ class TreeParser {
     XML_SetElementHandler(m_parser.get(), Handler<&TreeParser::Open>, Handler<&TreeParser::Close>);
     XML_SetCharacterDataHandler(m_parser.get(), Handler<&TreeParser::AddText>);
     XML_SetStartDoctypeDeclHandler(m_parser.get(), Handler<&TreeParser::CheckDoctype>);
+    XML_SetCommentHandler(m_parser.get(), Handler<&TreeParser::SkipComment>);
+    XML_SetProcessingInstructionHandler(m_parser.get(), Handler<&TreeParser::SkipInstruction>);
     return Feed(source, reader) ? m_root.release() : nullptr;
   }
 
@@ -89,10 +94,14 @@ class TreeParser {
     XML_StopParser(m_parser.get(), XML_FALSE);
   }
 
+  void SkipComment(const char* /*text*/) { m_passedOver = true; }
+  void SkipInstruction(const char* /*target*/, const char* /*text*/) { m_passedOver = true; }
+
   // Entities and default attributes could blow a few hundred bytes up to gigabytes of nodes, long
   // before the parser's own limit on expansion is reached.
   void CheckDoctype(const char* /*name*/, const char* /*systemId*/, const char* /*publicId*/,
                     int hasDeclarations) {
+    m_passedOver = true;
     if (!hasDeclarations) return;
     m_message.Set("Declarations in a document type are not supported");
     Stop();
@@ -111,7 +120,8 @@ class TreeParser {
 
   bool AddNode(const char* name) {
     char cutName[KX_XD_NAME_MAX];
-    kx_str_copy_n(cutName, name, KX_XD_NAME_MAX);
+    const int length = kx_str_copy_n(cutName, name, KX_XD_NAME_MAX);
+    m_passedOver |= name[length] != '\0';
     kx_xd* node = kx_xd_value_new(cutName, "");
     if (!node) return false;
 
@@ -133,7 +143,10 @@ class TreeParser {
   bool AddAttributes(const char** namesAndValues) {
     kx_xd_attr* last = nullptr;
     for (const char** pair = namesAndValues; *pair; pair += 2) {
-      if (!kx_xd_fits(pair[0], pair[1])) continue;
+      if (!kx_xd_fits(pair[0], pair[1])) {
+        m_passedOver = true;
+        continue;
+      }
       last = kx_xd_attribute_append(m_open, last, pair[0], pair[1]);
       if (!last) return false;
     }
@@ -142,7 +155,9 @@ class TreeParser {
 
   void AddText(const char* bytes, int count) {
     const int room = KX_XD_VALUE_MAX - m_textLength;
-    if (m_open->type != KX_XD_VALUE || room == 0) return;
+    const bool takesText = m_open->type == KX_XD_VALUE;
+    if (!takesText || count >= room) m_passedOver |= !std::all_of(bytes, bytes + count, kx_isspace);
+    if (!takesText || room == 0) return;
     // One byte more than fits lets the copy see whether it would cut a character.
     char piece[KX_XD_VALUE_MAX + 1];
     const int length = std::min(count, room);
@@ -157,7 +172,7 @@ class TreeParser {
     kx_str_trim_right(node->value);
     m_lastChild = node;
     --m_depth;
-    if (m_depth == 0 && node->type == KX_XD_ELEMENT) m_done = true;
+    if (m_endsWithRoot && m_depth == 0 && node->type == KX_XD_ELEMENT) m_done = true;
     if (m_depth == 1 && m_callback && m_callback(m_callbackData, node) == 0) {
       m_lastChild = node->previous;
       (m_lastChild ? m_lastChild->next : m_open->first_child) = nullptr;
@@ -175,6 +190,8 @@ class TreeParser {
   kx_xd* m_lastChild = nullptr;  // of m_open
   int m_depth = 0;
   int m_textLength = 0;  // in m_open; KX_XD_VALUE_MAX once its text was cut
+  bool m_endsWithRoot = true;
+  bool m_passedOver = false;
   bool m_done = false;
   bool m_stopped = false;
 };
@@ -223,6 +240,16 @@ kx_xd* kx_xd_read_stream(FILE* stream, kx_xd_callback callback, void* data, char
     return nullptr;
   }
   return kx_pxml_parse(stream, ReadLine, callback, data, message);
+}
+
+kx_xd* kx_xd_read_document(FILE* stream, kx_xd_callback callback, void* data, char* message,
+                           bool* passedOver) {
+  XmlMessage text(message);
+  TreeParser parser(callback, data, text);
+  parser.ReadBeyondRoot();
+  kx_xd* root = parser.Parse(stream, ReadLine);
+  *passedOver = parser.passedOver();
+  return root;
 }
 
 kx_xd* kx_xd_read_buffer(const char* text, kx_xd_callback callback, void* data, char* message) {

@@ -28,6 +28,11 @@ kx_xd* kx_pxml_parse(void* source, kx_xd_reader reader, kx_xd_callback callback,
 kx_xd* kx_xd_read_file(const char* path, kx_xd_callback callback, void* data, char* message);
 kx_xd* kx_xd_read_stream(FILE* stream, kx_xd_callback callback, void* data, char* message);
 kx_xd* kx_xd_read_buffer(const char* text, kx_xd_callback callback, void* data, char* message);
+// For a caller who may write the file anew. It reads to the end of the stream, and `passedOver`
+// tells whether the tree lacks something: a comment, an instruction, a DOCTYPE, text behind a
+// child, or what exceeds the tree's limits.
+kx_xd* kx_xd_read_document(FILE* stream, kx_xd_callback callback, void* data, char* message,
+                           bool* passedOver);
 
 inline kx_xd* kx_pxml_parse_default(void* source, kx_xd_reader reader, char* message) {
   return kx_pxml_parse(source, reader, nullptr, nullptr, message);

@@ -12,6 +12,14 @@ namespace tabrinx {
 
 enum class Notation { kText, kXml };
 
+// The bits of kx_db::format_options.
+inline constexpr uint32_t KX_FF_MACRO = 1;
+inline constexpr uint32_t KX_FF_MULTI_LINE = 2;
+inline constexpr uint32_t KX_FF_NO_KIND_WORD = 4;
+inline constexpr uint32_t KX_FF_SINGLE_FILES = 8;
+// Given to a writer for one record: a number that 16 digits would change gets all that it has.
+inline constexpr uint32_t KX_FF_ALL_DIGITS = 16;
+
 enum class FieldType {
   // Codes.
   kOwnCode,        // of the entry's kind

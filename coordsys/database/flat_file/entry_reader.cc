@@ -30,12 +30,14 @@ bool IsListed(uint32_t kind, int code) {
   return kx_vtmethlist_entry_from_code(code) != nullptr;
 }
 
-// Whether the text is empty, or a finite number with nothing behind it.
-bool IsOnlyANumber(const char* text) {
+// Whether the text is empty, or a finite number of that type with nothing behind it.
+template <class Number>
+bool IsOnlyA(const char* text) {
   text = kx_str_skip_space(text);
   if (*text == '\0') return true;
-  double value = 0;
-  const auto [end, error] = std::from_chars(text + (*text == '+'), text + std::strlen(text), value);
+  const bool plus = text[0] == '+' && text[1] != '-';
+  Number value = 0;
+  const auto [end, error] = std::from_chars(text + plus, text + std::strlen(text), value);
   return error == std::errc() && std::isfinite(value) && *kx_str_skip_space(end) == '\0';
 }
 
@@ -63,12 +65,12 @@ void EntryReader::Read(const EntryField& field, const char* text) {
 }
 
 int EntryReader::ReadCode(const char* text, uint32_t* kinds) {
-  if (kx_isdigit(*kx_str_skip_space(text)) && !IsOnlyANumber(text)) NoteLoss();
+  if (kx_isdigit(*kx_str_skip_space(text)) && !IsOnlyA<int32_t>(text)) NoteLoss();
   return kx_db_ff_code_from_text(kinds, text);
 }
 
 double EntryReader::ReadNumber(const char* text) {
-  if (!IsOnlyANumber(text)) NoteLoss();
+  if (!IsOnlyA<double>(text)) NoteLoss();
   return kx_string_to_double(text);
 }
 
@@ -77,12 +79,12 @@ int32_t EntryReader::ReadInteger(const EntryField& field, const char* text) {
     case kKindWord:
       return static_cast<int32_t>(ReadKindWord(field, text));
     case kInteger:
-      if (!IsOnlyANumber(text)) NoteLoss();
+      if (!IsOnlyA<int32_t>(text)) NoteLoss();
       return kx_atoi(text);
     case kStatus: {
       const uint32_t status = kx_status_from_string(text);
       if (status == KX_STATUS_NONE) Refuse(field.error, text);
-      if (kx_isdigit(*text) && !IsOnlyANumber(text)) NoteLoss();
+      if (kx_isdigit(*text) && !IsOnlyA<uint8_t>(text)) NoteLoss();
       return static_cast<int32_t>(status);
     }
     case kFlag:
@@ -119,7 +121,10 @@ int32_t EntryReader::ReadCodeField(const EntryField& field, const char* text) {
     case kOptionalPart:
       m_optionalPartKinds = kinds;
       // A misspelt macro name must not pass for "none": that would be another definition.
-      if (code == 0 && !kx_isalpha(*kx_str_skip_space(text))) break;
+      if (code == 0 && !kx_isalpha(*kx_str_skip_space(text))) {
+        if (!IsOnlyA<int32_t>(text) || kx_atoi(text) != 0) NoteLoss();
+        break;
+      }
       [[fallthrough]];
     default:
       if (field.type == kUnit && kinds == (KX_TYPE_UNIT & ~field.kinds)) {

@@ -1,6 +1,7 @@
 #include "coordsys/database/flat_file/field_text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <string_view>
 
@@ -44,6 +45,14 @@ void WriteInteger(const EntryLayout& layout, const EntryField& field, const kx_d
   }
 }
 
+void WriteNumber(double value, bool inverted, uint32_t options, char* text) {
+  const auto convert = [&](double number) { return inverted ? 1 / number : number; };
+  kx_double_to_string(convert(value), text, KX_DIGITS_MAX);
+  if ((options & KX_FF_ALL_DIGITS) && convert(kx_string_to_double(text)) != value) {
+    *std::to_chars(text, text + KX_NUMBER_MAX - 1, convert(value)).ptr = '\0';
+  }
+}
+
 bool IsWritable(char c, Notation notation) {
   if (notation == Notation::kText && c == '"') return false;
   if (notation == Notation::kXml && (c == '\t' || c == '\n' || c == '\r')) return true;
@@ -69,36 +78,35 @@ bool RestoreField(const EntryField& field, const kx_dbrec& original, kx_dbrec& c
 }  // namespace
 
 FieldText::FieldText(const EntryLayout& layout, const EntryField& field, const kx_dbrec& record,
-                     bool macro) {
+                     uint32_t options) {
   if (field.type == kWideText) {
     kx_wcs_to_utf8_n(m_text, field.In<char16_t>(record), sizeof m_text);
   } else if (field.IsText()) {
     kx_str_copy(m_text, field.In<char>(record));
   } else if (field.IsNumber()) {
     const double value = *field.In<double>(record);
-    const bool inverted = field.type == kFlattening && value > 0;
-    kx_double_to_string(inverted ? 1 / value : value, m_text, KX_DIGITS_MAX);
+    WriteNumber(value, /*inverted=*/field.type == kFlattening && value > 0, options, m_text);
   } else {
-    WriteInteger(layout, field, record, macro, m_text);
+    WriteInteger(layout, field, record, options & KX_FF_MACRO, m_text);
   }
 }
 
-FieldText FieldText::OfParameterCode(int code, bool macro) {
+FieldText FieldText::OfParameterCode(int code, uint32_t options) {
   FieldText text;
-  kx_db_ff_code_text(KX_TYPE_PARAMETER, code, text.m_text, macro);
+  kx_db_ff_code_text(KX_TYPE_PARAMETER, code, text.m_text, options & KX_FF_MACRO);
   return text;
 }
 
-FieldText FieldText::OfNumber(double value) {
+FieldText FieldText::OfNumber(double value, uint32_t options) {
   FieldText text;
-  kx_double_to_string(value, text.m_text, KX_DIGITS_MAX);
+  WriteNumber(value, /*inverted=*/false, options, text.m_text);
   return text;
 }
 
 bool HasWritableTexts(const EntryLayout& layout, Notation notation, const kx_dbrec& record) {
   for (const EntryField& field : layout.fields) {
     if (!field.IsText()) continue;
-    const FieldText text(layout, field, record, /*macro=*/false);
+    const FieldText text(layout, field, record, /*options=*/0);
     if (notation == Notation::kXml && !kx_str_is_utf8(text.c_str())) return false;
     for (const char c : std::string_view(text.c_str())) {
       if (!IsWritable(c, notation)) return false;

@@ -7,12 +7,13 @@
 
 namespace tabrinx {
 
-// One value, without quotes or escapes. `macro` asks for macro names in place of codes.
+// One value, without quotes or escapes. Of the options, KX_FF_MACRO and KX_FF_ALL_DIGITS count.
 class FieldText {
  public:
-  FieldText(const EntryLayout& layout, const EntryField& field, const kx_dbrec& record, bool macro);
-  static FieldText OfParameterCode(int code, bool macro);
-  static FieldText OfNumber(double value);
+  FieldText(const EntryLayout& layout, const EntryField& field, const kx_dbrec& record,
+            uint32_t options);
+  static FieldText OfParameterCode(int code, uint32_t options);
+  static FieldText OfNumber(double value, uint32_t options);
 
   const char* c_str() const { return m_text; }
 

@@ -42,6 +42,11 @@ class EntryLocation {
 StoredRecords RemoveDuplicates(const kx_db_ff_file& file, const RecordTable& table,
                                char nameSeparator, StoredRecords& records, kx_err* err);
 
+// The options with which a save writes the record. What a user wrote must keep its values.
+inline uint32_t WriterOptions(const StoredRecord& record, uint32_t options) {
+  return record.line != 0 ? options | KX_FF_ALL_DIGITS : options;
+}
+
 // "_chg", "_dep" and "_syn"; "_dat" for objects.
 const char* FileSuffix(uint32_t type);
 

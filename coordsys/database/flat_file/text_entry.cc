@@ -142,13 +142,12 @@ bool ReadTextEntry(const kx_strlist& list, EntryReader& reader) {
 
 void WriteTextEntry(const EntryLayout& layout, const kx_dbrec& record, uint32_t options,
                     HeapString& out) {
-  const bool macro = options & KX_FF_MACRO;
   const bool multiLine =
       (options & KX_FF_MULTI_LINE) && (layout.type & (KX_RECORD_OBJECT | KX_RECORD_SYNONYM));
   const char* separator = multiLine ? kContinuation : kComma;
 
   // A synonym such as "Unit" would itself be taken for the word of the kind.
-  const FieldText first(layout, layout.fields[0], record, macro);
+  const FieldText first(layout, layout.fields[0], record, options);
   const bool hasWord = !(options & KX_FF_NO_KIND_WORD) || IsKindWord(first.c_str(), layout.kind);
   if (hasWord) {
     char word[KX_NAME_MAX];
@@ -165,7 +164,7 @@ void WriteTextEntry(const EntryLayout& layout, const kx_dbrec& record, uint32_t 
 
   for (const EntryField& field : layout.fields.subspan(1)) {
     if (field.type == FieldType::kDataset) break;
-    const FieldText text(layout, field, record, macro);
+    const FieldText text(layout, field, record, options);
     out += IsLatitudeOfCorner(field) ? kComma : separator;
     if (field.IsText()) {
       AppendQuoted(text.c_str(), out);
@@ -177,12 +176,12 @@ void WriteTextEntry(const EntryLayout& layout, const kx_dbrec& record, uint32_t 
   }
 
   const auto beginPair = [&](int code) {
-    out.append(separator).append(FieldText::OfParameterCode(code, macro).c_str()).append(kComma);
+    out.append(separator).append(FieldText::OfParameterCode(code, options).c_str()).append(kComma);
   };
   for (const kx_parameter_entry& parameter : ParametersOf(layout, record)) {
     if (parameter.code == 0) continue;
     beginPair(parameter.code);
-    out += FieldText::OfNumber(parameter.value).c_str();
+    out += FieldText::OfNumber(parameter.value, options).c_str();
   }
   const EntryField& last = layout.fields.back();
   if (last.type == FieldType::kDataset && *last.In<char>(record) != '\0') {

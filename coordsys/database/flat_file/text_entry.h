@@ -17,12 +17,6 @@
 
 namespace tabrinx {
 
-// The bits of kx_db::format_options.
-inline constexpr uint32_t KX_FF_MACRO = 1;
-inline constexpr uint32_t KX_FF_MULTI_LINE = 2;
-inline constexpr uint32_t KX_FF_NO_KIND_WORD = 4;
-inline constexpr uint32_t KX_FF_SINGLE_FILES = 8;
-
 // The name of the file that holds the records of a type for all kinds.
 const char* SingleFileName(uint32_t type);
 

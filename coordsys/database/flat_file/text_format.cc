@@ -1,6 +1,6 @@
 // The text files of an "objedit" database. A file is written as
 //
-//   head       the comments that stood before everything else
+//   head       the comments before the first entry, up to their last empty line if they have one
 //   for each table with records:
 //     header   "#-------------------------", "# GEOGCS data table", the dashes, an empty line;
 //              only with the options ml, noname and sf
@@ -103,7 +103,12 @@ class FileLoader {
     }
     m_writtenBlanks = 0;
     m_comments += source;
-    if (line.IsBlank() && (m_options & kOptionsWithHeaders)) DropHeader();
+    if (!line.IsBlank()) return;
+    if (m_options & kOptionsWithHeaders) DropHeader();
+    if (m_inHead) {
+      m_file.head += std::exchange(m_comments, {});
+      m_headIsSetOff = true;
+    }
   }
 
   void DropHeader() {
@@ -120,6 +125,8 @@ class FileLoader {
   }
 
   void TakeEntry(const LineScanner& line, HeapString source) {
+    // What stands between the head's empty line and the entry is about that entry.
+    if (m_headIsSetOff) m_inHead = false;
     LeaveHead();
     m_writtenBlanks = 0;
     StoredRecord* record = ReadEntry(line);
@@ -170,7 +177,8 @@ class FileLoader {
   HeapVector<StoredRecords> m_records;  // for each table of the file
   HeapString m_comments;                // since the last entry
   bool m_inHead = true;
-  int m_writtenBlanks = 0;  // the empty lines that a save may put at this place
+  bool m_headIsSetOff = false;  // by an empty line
+  int m_writtenBlanks = 0;      // the empty lines that a save may put at this place
 };
 
 bool Load(FILE* stream, uint32_t options, kx_db_ff_file& file, kx_err* err) {
@@ -192,7 +200,7 @@ void PrintTable(const RecordTable& table, uint32_t options, HeapString& out) {
     }
     kx_dbrec record = {};
     stored->CopyTo(&record);
-    WriteTextEntry(layout, record, options, out);
+    WriteTextEntry(layout, record, WriterOptions(*stored, options), out);
   }
   if (options & KX_FF_SINGLE_FILES) out += '\n';
 }

@@ -11,11 +11,8 @@
 // names neither of the root nor of the entries. Only entries can be written again, so a file that
 // holds anything else is not taken whole.
 
-#include <algorithm>
-
 #include "coordsys/database/flat_file/field_text.h"
 #include "coordsys/database/flat_file/store.h"
-#include "coordsys/database/flat_file/text_entry.h"
 #include "coordsys/runtime/names.h"
 #include "coordsys/text/xml_text.h"
 
@@ -113,18 +110,17 @@ const char* ElementName(const EntryLayout& layout) {
 }
 
 XmlTree WriteEntry(const EntryLayout& layout, const kx_dbrec& record, uint32_t options) {
-  const bool macro = options & KX_FF_MACRO;
   XmlTree entry = NewElement(ElementName(layout));
   for (const EntryField& field : layout.fields) {
     if (field.type == FieldType::kOptionalPart && *field.In<int32_t>(record) == 0) continue;
     if (field.type == FieldType::kDataset && *field.In<char>(record) == '\0') continue;
-    AddAttribute(*entry, field.attribute, FieldText(layout, field, record, macro));
+    AddAttribute(*entry, field.attribute, FieldText(layout, field, record, options));
   }
   for (const kx_parameter_entry& parameter : ParametersOf(layout, record)) {
     if (parameter.code == 0) continue;
     XmlTree child = NewElement(kParameter);
-    AddAttribute(*child, kParameterCode, FieldText::OfParameterCode(parameter.code, macro));
-    AddAttribute(*child, kParameterValue, FieldText::OfNumber(parameter.value));
+    AddAttribute(*child, kParameterCode, FieldText::OfParameterCode(parameter.code, options));
+    AddAttribute(*child, kParameterValue, FieldText::OfNumber(parameter.value, options));
     kx_xd_add_child(entry.get(), child.release());
   }
   return entry;
@@ -158,54 +154,25 @@ int kx_db_ff_xml_take_record(void* data, kx_xd* entry) {
   return 0;
 }
 
-// The two tests below pass over NULs, which makes them right for UTF-16 too.
-
-bool IsRestBlank(FILE* stream) {
-  int c = 0;
-  while (c == '\0' || kx_isspace(c)) c = std::getc(stream);
-  return c == EOF && !std::ferror(stream);
-}
-
-// The parser shows neither comments nor attributes too long for its tree. The file is well-formed.
-bool HasHiddenText(FILE* stream) {
-  std::rewind(stream);
-  int quote = 0;  // that opened the value in which the reading stands
-  int length = 0;
-  for (int previous = 0, c; (c = std::getc(stream)) != EOF;) {
-    if (c == '\0') continue;
-    if (std::exchange(previous, c) == '<' && c == '!') return true;
-    if (quote == 0) {
-      if (c == '"' || c == '\'') quote = c;
-      length = 0;
-    } else if (c == quote) {
-      quote = 0;
-    } else if (++length >= KX_XD_VALUE_MAX) {
-      return true;
-    }
-    // An entity counts as one character.
-    while (quote != 0 && previous == '&' && c != ';' && c != EOF) c = std::getc(stream);
-  }
-  return std::ferror(stream);
-}
-
 bool kx_db_ff_xml_load(FILE* stream, uint32_t options, kx_db_ff_file& file, kx_err* err) {
   RecordTable& table = file.tables.front();
   Loading loading = {file, LayoutOf(table.kind(), table.type(), Notation::kXml), err};
   char message[KX_MESSAGE_MAX];
-  const XmlTree root(kx_xd_read_stream(stream, kx_db_ff_xml_take_record, &loading, message));
+  bool passedOver;
+  const XmlTree root(
+      kx_xd_read_document(stream, kx_db_ff_xml_take_record, &loading, message, &passedOver));
   if (loading.outOfMemory) throw std::bad_alloc();
 
-  const bool wellFormed = root != nullptr && IsRestBlank(stream);
-  if (!wellFormed) {
+  if (root == nullptr) {
     kx_err_set_text(err, KX_SEVERITY_ERROR, KX_CATEGORY_ENTRY, KX_ERR_XML_INVALID_STRING,
-                    file.name(), root == nullptr ? message : "Text behind the root element");
+                    file.name(), message);
   }
   if (!(options & kNoValidate)) {
     const StoredRecords duplicates = RemoveDuplicates(file, table, ';', loading.records, err);
     if (!duplicates.empty()) loading.whole = false;
   }
   table.Assign(std::move(loading.records));
-  return wellFormed && loading.whole && !Attributes(*root).HasRest() && !HasHiddenText(stream);
+  return root != nullptr && loading.whole && !passedOver && !Attributes(*root).HasRest();
 }
 
 int AppendBytes(void* sink, const char* bytes, int count, char* /*message*/) {
@@ -224,7 +191,8 @@ HeapString Print(const kx_db_ff_file& file, uint32_t options) {
   for (const auto& stored : table.records()) {
     kx_dbrec record = {};
     stored->CopyTo(&record);
-    kx_pxml_write_element(&context, AppendBytes, WriteEntry(layout, record, options).get());
+    const XmlTree entry = WriteEntry(layout, record, WriterOptions(*stored, options));
+    kx_pxml_write_element(&context, AppendBytes, entry.get());
   }
   return out += "</KX>\n";
 }

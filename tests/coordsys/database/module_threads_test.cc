@@ -99,6 +99,12 @@ TEST_F(Module, LoadLazyAsksOnceForEachRecord) {
   }
   EXPECT_EQ(ReadsFor(204009), 0);
 
+  // What the module fails to give by its index is not lost for a look-up.
+  m_module.unreadableIndex = 1;
+  ASSERT_GT(Open("loadlazy"), 0);
+  EXPECT_EQ(kx_database_get_record(m_id, KX_TYPE_GEOGCS, KX_RECORD_OBJECT, 0, &m_record), 0);
+  EXPECT_EQ(NameOf(KX_TYPE_GEOGCS, 204001), "First");
+
   m_module.counts = false;
   ASSERT_GT(Open("loadlazy"), 0);
   EXPECT_EQ(NameOf(KX_TYPE_GEOGCS, 204001), "First");

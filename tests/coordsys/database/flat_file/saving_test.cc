@@ -135,13 +135,14 @@ TEST_F(Saving, WhatWouldNotComeBackIsRefused) {
 TEST_F(Saving, ATextFileKeepsEveryLineThatWasNotTaken) {
   const std::string longName = "vdatum, 205105, " + std::string(100, 'n') + "\n";
   const std::string tooLong = "vdatum, 205106, " + std::string(4000, 'n') + "\n";
-  Write("vdt",
-        "# Our datums\n\nvdatum, 205104, Last\n# About the first\r\n205101, First\n"
-        "# A typo\nvdatum, 25102, \\\n Broken\n205100, first\n205103 (ask Ann), Noted\n" +
-            longName + tooLong + "# Goes away\n205109, Gone\n# The end \\");
+  Write(
+      "vdt",
+      "# Our datums\n\n# About the last\nvdatum, 205104, Last\n# About the first\r\n205101, First\n"
+      "# A typo\nvdatum, 25102, \\\n Broken\n205100, first\n205103 (ask Ann), Noted\n" +
+          longName + tooLong + "# Goes away\n205109, Gone\n# The end \\");
   const std::string expected =
       "# Our datums\n\n# About the first\r\nVDATUM, 205101, \"First\"\nVDATUM, 205102, \"New\"\n"
-      "205103 (ask Ann), Noted\nVDATUM, 205104, \"Last\"\n" +
+      "205103 (ask Ann), Noted\n# About the last\nVDATUM, 205104, \"Last\"\n" +
       longName + "# A typo\nvdatum, 25102, \\\n Broken\n" + tooLong + "205100, first\n";
   Open("objedit");
   Add(KX_TYPE_VDATUM, Vdatum(205102, "New"));
@@ -154,6 +155,25 @@ TEST_F(Saving, ATextFileKeepsEveryLineThatWasNotTaken) {
   kx_database_delete(m_id, KX_TYPE_VDATUM, KX_RECORD_OBJECT, &m_err);
   Close();
   EXPECT_THAT(Read("vdt"), HasSubstr("Broken"));
+}
+
+TEST_F(Saving, ASaveChangesNoValueOfAnotherEntry) {
+  const std::string odd[] = {"209002, Rod, 5, a, b, c, # no area unit yet\n",
+                             "209003, Pole, 6, a, b, c, -209401\n", "209004.5, Perch, 7\n"};
+  Write("lin", "209001, Foot, 0.30480060960121924\n" + odd[0] + odd[1] + odd[2]);
+  Write("lin_dat.xml", "<KX><U macro='209001' name='Foot' factor='0.30480060960121924'/></KX>");
+  kx_dbrec third = NamedRecord("Third");
+  third.values.unit = {209009, 0.1 + 0.2, {}, {}, {}, 0};
+  for (const char* driver : {"objedit", "xmledit"}) {
+    Open(driver);
+    EXPECT_EQ(Add(KX_TYPE_LINUNIT, third), 0);
+    EXPECT_EQ(Flush(), 0);
+    Open(driver);
+    EXPECT_EQ(NameOf(KX_TYPE_LINUNIT, 209001), "Foot");
+    EXPECT_EQ(m_record.values.unit.factor, 0.30480060960121924) << driver;
+  }
+  for (const std::string& line : odd) EXPECT_THAT(Read("lin"), HasSubstr(line));
+  EXPECT_THAT(Read("lin"), HasSubstr("\"Third\", 0.3, "));
 }
 
 TEST_F(Saving, SingleFilesKeepOtherKindsAndAreWrittenOnlyWhenChanged) {
@@ -180,6 +200,9 @@ TEST_F(Saving, AnXmlFileThatWasNotTakenWholeIsLeftAlone) {
       {"<KX>" + entry + entry + "</KX>", KX_ERR_ENTRY_DUPLICATE_NAME},
       {"<KX><VDATUM macro='205101' name='" + std::string(2000, 'n') + "'/></KX>", 0},
       {"<KX>" + entry + "<!-- ask Ann --></KX>", 0},
+      {"<KX>\n" + entry + "\n</KX>\n<!-- ask Ann -->\n", 0},
+      {"<KX>" + entry + "ask Ann</KX>", 0},
+      {"<?xml-stylesheet href='list.xsl'?><KX>" + entry + "</KX>", 0},
       {"<KX><VDATUM macro='205101' name='Tide' source='Ann'/></KX>", 0},
   };
   for (const auto& [text, error] : cases) {
