@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/scratch_folder.h"
 
 namespace {
@@ -37,8 +38,7 @@ void MakeName(int i, std::basic_string<Char>* name) {
 class TabrinxStore {
  public:
   TabrinxStore() {
-    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) ==
-            kOk);
+    Require(CreateCartovault(tabrinx::ApiPath(m_folder.Narrow("b")), m_vault) == kOk);
     Run("CREATE TABLE T (ID OBJECTID, Code INT, Kind INT, Size DOUBLE PRECISION, Name "
         "VARCHAR(20))");
     Require(m_vault.OpenTable(L"T", m_table) == kOk);

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/scratch_folder.h"
 
 namespace {
@@ -55,8 +56,7 @@ void ForEachShape(auto store) {
 class TabrinxStore {
  public:
   TabrinxStore() {
-    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) ==
-            kOk);
+    Require(CreateCartovault(tabrinx::ApiPath(m_folder.Narrow("b")), m_vault) == kOk);
     SpatialReference reference;
     reference.SetSpatialReferenceID(3857);
     GeometryDef geometry;

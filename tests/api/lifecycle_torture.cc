@@ -9,6 +9,7 @@
 #include <random>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -65,12 +66,13 @@ void Use(Cartovault& vault, const std::wstring& name) {
 // While no worker lives.
 void Verify(const fs::path& path, bool deleteFirst) {
   if (deleteFirst) {
-    Expect("the last deletion", DeleteCartovault(path.wstring()), {kFileNotFound, kPathNotFound});
+    Expect("the last deletion", DeleteCartovault(tabrinx::ApiPath(path)),
+           {kFileNotFound, kPathNotFound});
     Expect("the deleted folder", !fs::exists(path) || fs::is_empty(path) ? kOk : kFailure);
   }
   Cartovault vault;
-  if (OpenCartovault(path.wstring(), vault) != kOk) {
-    Expect("the last creation", CreateCartovault(path.wstring(), vault));
+  if (OpenCartovault(tabrinx::ApiPath(path), vault) != kOk) {
+    Expect("the last creation", CreateCartovault(tabrinx::ApiPath(path), vault));
   }
   Use(vault, L"Last");
 }
@@ -84,7 +86,7 @@ int main(int argc, char** argv) {
   std::minstd_rand random(std::random_device{}());
   for (int killed = 0; killed < kills; killed += kWorkers) {
     std::optional<ChildProcess> workers[kWorkers];
-    for (auto& worker : workers) worker.emplace([&]() -> int { Work(path.wstring()); });
+    for (auto& worker : workers) worker.emplace([&]() -> int { Work(tabrinx::ApiPath(path)); });
     for (auto& worker : workers) {
       usleep(random() % 80000);
       Expect("a worker", worker->Kill() == ChildProcess::kKilled ? kOk : kFailure);

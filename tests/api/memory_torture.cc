@@ -13,6 +13,7 @@
 #include "catalog/system_names.h"
 #include "tests/api/sample_datasets.h"
 #include "tests/api/shape_samples.h"
+#include "tests/support/api_path.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -258,8 +259,8 @@ int64_t Attempt(const fs::path& original, const Operation& operation, int64_t fi
   fs::copy(original, folder.Narrow("a.kvt"));
   ChildProcess child([&] {
     Scene scene;
-    scene.path = fs::path(folder.Narrow("a.kvt")).wstring();
-    scene.otherPath = fs::path(folder.Narrow("b.kvt")).wstring();
+    scene.path = tabrinx::ApiPath(folder.Narrow("a.kvt"));
+    scene.otherPath = tabrinx::ApiPath(folder.Narrow("b.kvt"));
     scene.text = operation.text;
     OpenTable(scene);
     Require(scene.vault.OpenTable(scene.roadsPath, scene.roads) == kOk &&
@@ -284,7 +285,7 @@ int64_t Attempt(const fs::path& original, const Operation& operation, int64_t fi
 
 void MakeOriginal(const fs::path& path) {
   Scene scene;
-  Require(CreateCartovault(path.wstring(), scene.vault) == kOk, "creating");
+  Require(CreateCartovault(tabrinx::ApiPath(path), scene.vault) == kOk, "creating");
   const auto run = [&](const std::wstring& sql) {
     Require(scene.vault.ExecuteSQL(sql, true, scene.rows) == kOk, "filling");
   };

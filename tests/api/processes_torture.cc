@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/scratch_folder.h"
 
 namespace {
@@ -165,7 +166,7 @@ bool Kill(pid_t worker) {
 int main(int argc, char** argv) {
   const int kills = argc > 1 ? std::atoi(argv[1]) : 150;
   const tabrinx::ScratchFolder folder;
-  const std::wstring path = std::filesystem::path(folder.Narrow("torture.kvt")).wstring();
+  const std::wstring path = tabrinx::ApiPath(folder.Narrow("torture.kvt"));
   Ledger& ledger = *static_cast<Ledger*>(
       mmap(nullptr, sizeof(Ledger), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
   {

@@ -17,6 +17,7 @@
 
 #include "api/tabrinxapi.h"
 #include "tests/api/sample_datasets.h"
+#include "tests/support/api_path.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -389,7 +390,7 @@ class Player {
 
 bool PlayGame(unsigned seed, int steps) {
   const tabrinx::ScratchFolder folder;
-  const std::wstring path = std::filesystem::path(folder.Narrow("game.kvt")).wstring();
+  const std::wstring path = tabrinx::ApiPath(folder.Narrow("game.kvt"));
   int lines[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, lines) != 0) return false;
   const auto play = [&](int self) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/scratch_folder.h"
 
 namespace TabrinxAPI {
@@ -28,7 +29,7 @@ class VaultTest : public testing::Test {
   Lines Select(const std::wstring& sql) { return TabrinxAPI::Select(m_vault, sql); }
   void Reopen() { ASSERT_EQ(OpenCartovault(m_path, m_vault), kOk); }
   std::wstring PathOf(const std::string& name) const {
-    return std::filesystem::path(m_folder.Narrow(name)).wstring();
+    return tabrinx::ApiPath(m_folder.Narrow(name));
   }
 
   const tabrinx::ScratchFolder m_folder;
