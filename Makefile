@@ -17,7 +17,7 @@ check: configure  ## builds and runs all tests
 
 install: configure  ## header, library, CMake package and pkg-config file under PREFIX
 	$(BUILD) --target tabrinx
-	cmake --install build/$(PRESET) --prefix $(PREFIX)
+	cmake --install build/$(PRESET) --prefix "$(PREFIX)"
 
 benchmark: configure  ## takes some minutes
 	$(BUILD) --target benchmarks

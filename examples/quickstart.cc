@@ -1,8 +1,9 @@
-// Makes a Cartovault in a temporary folder, fills a table, searches and changes it, and finds
-// everything again after reopening.
+// Makes a Cartovault in a temporary folder, loads cities with their positions, finds them by
+// rectangle and by attribute, changes and deletes one, and reads the table again after reopening.
 #include <stdlib.h>
 #include <tabrinxapi.h>
 
+#include <clocale>
 #include <filesystem>
 #include <iomanip>
 #include <iostream>
@@ -10,6 +11,20 @@
 using namespace TabrinxAPI;
 
 namespace {
+
+constexpr int kWgs84 = 4326;  // x is the longitude and y the latitude, in degrees
+
+struct City {
+  const wchar_t* name;
+  int population;
+  double longitude, latitude;
+};
+
+constexpr City kCities[] = {
+    {L"Lisbon", 545000, -9.1393, 38.7223}, {L"Nairobi", 4397000, 36.8219, -1.2921},
+    {L"Oslo", 709000, 10.7522, 59.9139},   {L"Quito", 2011000, -78.4678, -0.1807},
+    {L"Rome", 2749000, 12.4964, 41.9028},  {L"Atlantis", 0, -30, 35},
+};
 
 // Returns a result that is no failure; explains any other and ends the program.
 int Check(int result) {
@@ -23,85 +38,142 @@ int Check(int result) {
   exit(1);
 }
 
-void Run(Cartovault& vault, const std::wstring& sql) {
-  std::wcout << sql << L'\n';
-  EnumRows none;
-  Check(vault.ExecuteSQL(sql, true, none));
+// Use this for your own paths: path.wstring() throws at the first letter beyond ASCII.
+std::wstring WidePath(const std::filesystem::path& path) {
+  const std::u32string letters = path.u32string();
+  return {letters.begin(), letters.end()};
 }
 
-void PrintCities(EnumRows& rows) {
-  Row row;
-  while (Check(rows.Next(row)) == kOk) {
-    std::wstring name;
-    int population = 0;
-    Check(row.GetString(L"Name", name));
-    Check(row.GetInteger(L"Population", population));
-    std::wcout << L"    " << std::left << std::setw(12) << name << std::right << std::setw(9)
-               << population << L'\n';
+FieldDef MakeField(const wchar_t* name, FieldType type) {
+  FieldDef field;
+  field.SetName(name);
+  field.SetType(type);
+  return field;
+}
+
+void CreateCities(Cartovault& vault, Table& cities) {
+  SpatialReferenceInfo system;
+  if (!SpatialReferences::FindSpatialReferenceBySRID(kWgs84, system)) {
+    Check(kSpatialReferenceInvalid);
   }
+  SpatialReference reference;
+  reference.SetSpatialReferenceID(system.wkid);
+
+  GeometryDef points;
+  points.SetGeometryType(kGeometryPoint);
+  points.SetSpatialReference(reference);
+  FieldDef shape = MakeField(L"Shape", kFieldGeometry);
+  shape.SetGeometryDef(points);
+  FieldDef name = MakeField(L"Name", kFieldString);
+  name.SetLength(40);
+
+  const std::vector<FieldDef> fields = {MakeField(L"ID", kFieldOID), shape, name,
+                                        MakeField(L"Population", kFieldInteger)};
+  Check(vault.CreateTable(L"Cities", fields, L"", cities));
+  std::wcout << L"Created the feature class Cities: points in " << system.name << L'\n';
 }
 
-void InsertCities(Table& cities) {
-  const std::pair<const wchar_t*, int> data[] = {
-      {L"Lisbon", 545000}, {L"Nairobi", 4397000}, {L"Oslo", 709000}, {L"Atlantis", 0}};
+void InsertCity(Table& cities, const City& city) {
+  PointShapeBuffer shape;
+  Point* point = nullptr;
+  Check(shape.Setup(kShapePoint));
+  Check(shape.GetPoint(point));
+  *point = {city.longitude, city.latitude};
 
-  Check(cities.SetWriteLock());  // not needed, but much faster for many rows
   Row row;
   Check(cities.CreateRowObject(row));
-  for (const auto& [name, population] : data) {
-    Check(row.SetString(L"Name", name));
-    Check(row.SetInteger(L"Population", population));
-    Check(cities.Insert(row));
-    int id = 0;
-    Check(row.GetOID(id));
-    std::wcout << L"Inserted " << name << L" as row " << id << L'\n';
-  }
+  Check(row.SetString(L"Name", city.name));
+  Check(row.SetInteger(L"Population", city.population));
+  Check(row.SetGeometry(shape));
+  Check(cities.Insert(row));
+}
+
+void LoadCities(Table& cities) {
+  Check(cities.SetWriteLock());  // not needed, but much faster for many rows
+  Check(cities.LoadOnlyMode(true));
+  for (const City& city : kCities) InsertCity(cities, city);
+  Check(cities.LoadOnlyMode(false));  // this is what gives the table its spatial index
   Check(cities.FreeWriteLock());
+
+  int count = 0;
+  Check(cities.GetRowCount(count));
+  std::wcout << L"Loaded " << count << L" cities and built the spatial index\n";
+}
+
+void PrintCity(const Row& row) {
+  std::wstring name;
+  int population = 0;
+  PointShapeBuffer shape;
+  Point* point = nullptr;
+  Check(row.GetString(L"Name", name));
+  Check(row.GetInteger(L"Population", population));
+  Check(row.GetGeometry(shape));
+  Check(shape.GetPoint(point));
+  std::wcout << L"    " << std::left << std::setw(10) << name << std::right << std::setw(8)
+             << population << L" people at " << std::fixed << std::setprecision(4) << std::setw(8)
+             << point->x << L", " << std::setw(7) << point->y << L'\n';
+}
+
+void FindCities(Table& cities) {
+  std::wcout << L"\nCities from 10 W to 30 E and from 35 N to 70 N:\n";
+  const Envelope europe(-10, 30, 35, 70);  // both x values come first
+  EnumRows rows;
+  Row row;
+  Check(cities.Search(L"*", L"", europe, true, rows));
+  while (Check(rows.Next(row)) == kOk) PrintCity(row);
+
+  std::wcout << L"\nCities of more than a million people, the largest first:\n";
+  Check(cities.Search(L"*", L"Population > 1000000 ORDER BY Population DESC", true, rows));
+  while (Check(rows.Next(row)) == kOk) PrintCity(row);
+}
+
+void ChangeCities(Table& cities) {
+  EnumRows rows;
+  Row row;
+  // Update and Delete need the object id, so the search selects it.
+  Check(cities.Search(L"ID, Population", L"Name = 'Oslo'", true, rows));
+  while (Check(rows.Next(row)) == kOk) {
+    Check(row.SetInteger(L"Population", 717000));
+    Check(cities.Update(row));
+    std::wcout << L"\nOslo has grown to 717000\n";
+  }
+  Check(cities.Search(L"ID", L"Name = 'Atlantis'", true, rows));
+  while (Check(rows.Next(row)) == kOk) {
+    Check(cities.Delete(row));
+    std::wcout << L"Atlantis is deleted\n";
+  }
 }
 
 void Write(const std::wstring& path) {
   Cartovault vault;
   Check(CreateCartovault(path, vault));
-  std::wcout << L"Created " << path << L"\n\n";
+  std::wcout << L"Created " << path << L'\n';
 
-  Run(vault, L"CREATE TABLE Cities (ID OBJECTID, Name VARCHAR(40) NOT NULL, Population INTEGER)");
-  Run(vault, L"CREATE INDEX ByPopulation ON Cities (Population)");
   Table cities;
-  Check(vault.OpenTable(L"Cities", cities));
-  InsertCities(cities);
-  Run(vault, L"INSERT INTO Cities (Name, Population) VALUES ('Quito', 2011000)");
-
-  std::wcout << L"\nCities of more than 600,000 people, the largest first:\n";
-  EnumRows rows;
-  Check(cities.Search(L"*", L"Population > 600000 ORDER BY Population DESC", true, rows));
-  PrintCities(rows);
-
-  std::wcout << L"\nOslo has grown to 717000\n";
-  Row row;
-  Check(cities.Search(L"ID, Population", L"Name = 'Oslo'", true, rows));
-  while (Check(rows.Next(row)) == kOk) {
-    Check(row.SetInteger(L"Population", 717000));
-    Check(cities.Update(row));
-  }
-  Run(vault, L"DELETE FROM Cities WHERE Population = 0");
+  CreateCities(vault, cities);
+  LoadCities(cities);
+  FindCities(cities);
+  ChangeCities(cities);
   Check(CloseCartovault(vault));
 }
 
 void Read(const std::wstring& path) {
   Cartovault vault;
   Check(OpenCartovault(path, vault));
-  std::wcout << L"\nClosed and opened again, the table holds:\n";
+  std::wcout << L"\nClosed and opened again, SQL finds:\n";
   EnumRows rows;
-  Check(vault.ExecuteSQL(L"SELECT Name, Population FROM Cities ORDER BY Name", true, rows));
-  PrintCities(rows);
+  Row row;
+  Check(vault.ExecuteSQL(L"SELECT * FROM Cities ORDER BY Name", true, rows));
+  while (Check(rows.Next(row)) == kOk) PrintCity(row);
 }
 
 }  // namespace
 
 int main() {
+  std::setlocale(LC_CTYPE, "");  // so that wcout can print letters beyond ASCII
   std::string folder = std::filesystem::temp_directory_path() / "tabrinx-XXXXXX";
   if (mkdtemp(folder.data()) == nullptr) Check(kAccessDenied);
-  const std::wstring path = (std::filesystem::path(folder) / "world.kvt").wstring();
+  const std::wstring path = WidePath(folder + "/world.kvt");
 
   Write(path);
   Read(path);
