@@ -11,12 +11,18 @@
 // Results. Operations return an int: 0 is success, 1 is "nothing" (such as the end of the rows),
 // and a negative value is a failure, which ErrorInfo explains. Nothing throws, except that copying
 // an object that holds texts can run out of memory as copying a text can. An object that is not set
-// up (a closed Cartovault, an unbound Table or Row) answers kUnexpected.
+// up (a closed Cartovault, an unbound Table or Row) answers kUnexpected. Many causes, among them a
+// full disk and a damaged file, arrive as a plain kFailure: docs/errors.md tells them apart.
+//
+// Folders. The path of a Cartovault is Unicode, and reaches the file system as UTF-8 in any locale.
+// std::filesystem::path::wstring() throws at a letter beyond ASCII: copy the letters of u32string()
+// instead, as examples/quickstart.cc does.
 //
 // Datasets. A table with a geometry field is a feature class. Feature classes of one spatial
 // reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or
 // "\\Transport\\Roads", and a catalogue item that holds its definition; tables made with SQL have
 // neither. Names and paths match in any case, and a table's name is unique in its Cartovault.
+// docs/features.md introduces shapes, spatial references and the spatial index.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
 // that is not UTF-8, gives kInvalidArgument; one that breaks the schema gives kFailure. What needs
@@ -53,7 +59,8 @@ struct FieldList;
 
 namespace TabrinxAPI {
 
-// The results that a program is likely to act on. There are others.
+// The results that a program is likely to act on. There are others. Some, such as kDiskFull, come
+// more often as the code of an error record than as a result: see docs/errors.md.
 enum ResultCode : int {
   kOk = 0,
   kNothing = 1,
@@ -784,7 +791,8 @@ class TABRINX_EXPORT Table {
   int Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
              EnumRows& rows);
   // The same, for the rows whose shapes have envelopes that meet `envelope`, unless that is empty.
-  // Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
+  // The stored, rounded coordinates count: widen it by a resolution to be sure of those on its
+  // edge. Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
