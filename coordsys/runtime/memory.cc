@@ -17,10 +17,16 @@ struct Heap {
 
 constinit Heap g_heap;
 constinit std::atomic<bool> g_allocationBegun = false;
+constinit thread_local uint64_t t_failures = 0;
 
 void NoteAllocation() {
   // Reading first keeps threads from taking the cache line from each other on every allocation.
   if (!g_allocationBegun.load(std::memory_order_relaxed)) g_allocationBegun = true;
+}
+
+void* NoteResult(void* block, size_t size) {
+  if (block == nullptr && size > 0) ++t_failures;
+  return block;
 }
 
 }  // namespace
@@ -33,16 +39,18 @@ void kx_mem_set_hooks(void* userData, kx_alloc_hook allocate, kx_realloc_hook re
 
 void* kx_mem_alloc(size_t size) {
   NoteAllocation();
-  return g_heap.allocate(g_heap.userData, size);
+  return NoteResult(g_heap.allocate(g_heap.userData, size), size);
 }
 
 void* kx_mem_realloc(void* block, size_t size) {
   NoteAllocation();
-  return g_heap.reallocate(g_heap.userData, block, size);
+  return NoteResult(g_heap.reallocate(g_heap.userData, block, size), size);
 }
 
 void kx_mem_free(void* block) {
   if (block != nullptr) g_heap.release(g_heap.userData, block);
 }
+
+uint64_t kx_mem_failures() { return t_failures; }
 
 }  // namespace tabrinx

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 
 namespace tabrinx {
@@ -21,6 +22,9 @@ void kx_mem_set_hooks(void* userData, kx_alloc_hook allocate, kx_realloc_hook re
 void* kx_mem_alloc(size_t size);
 void* kx_mem_realloc(void* block, size_t size);
 void kx_mem_free(void* block);
+// How many allocations of this thread have failed. It tells a null for want of memory from one that
+// means "there is none".
+uint64_t kx_mem_failures();
 
 // Owns a block of this heap. No destructor is run.
 struct HeapBlockDeleter {

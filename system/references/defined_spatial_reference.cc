@@ -5,6 +5,7 @@
 #include "coordsys/objects/hvcoordsys.h"
 #include "coordsys/objects/object.h"
 #include "system/objects/answer.h"
+#include "system/references/library_memory.h"
 #include "system/references/vertical_coordinate_system.h"
 
 namespace tabrinx {
@@ -37,7 +38,8 @@ bool VerticalSystemsEqual(IVerticalCoordinateSystem* a, IVerticalCoordinateSyste
 }  // namespace
 
 DefinitionParts ReadDefinition(const std::string& text) {
-  const OwnedObject<kx_hvcoordsys> compound(kx_hvcoordsys_from_string(text.c_str()));
+  const auto compound =
+      WithLibraryMemory([&] { return OwnedObject(kx_hvcoordsys_from_string(text.c_str())); });
   DefinitionParts parts;
   if (!compound) return parts;
   parts.horizontal = std::move(compound->coordsys);
@@ -91,12 +93,8 @@ HRESULT DefinedSpatialReference::SetXYScale(double scale) {
 }
 
 double DefinedSpatialReference::StandardUnitsPerUnit(ValueKind kind) {
-  double meters = 1;
-  InterfacePtr<ILinearUnit> unit;
-  if (kind == kZValues && SUCCEEDED(GetZCoordinateUnit(&unit)) && unit) {
-    unit->GetMetersPerUnit(&meters);
-  }
-  return meters;
+  if (kind != kZValues || !m_vertical) return 1;
+  return kx_unit_factor(kx_vertcs_linunit(m_vertical->GetLibraryObject()));
 }
 
 double DefinedSpatialReference::DefaultTolerance(ValueKind kind) {
@@ -149,14 +147,15 @@ HRESULT DefinedSpatialReference::ImportFromText(TextView text, int32_t* bytesRea
 }
 
 HRESULT DefinedSpatialReference::ExportToText(BSTR* text, int32_t* bytes) {
-  OwnedObject<kx_hvcoordsys> compound;
-  if (m_vertical) compound = MakeCompound(CoordSys(), m_vertical->GetLibraryObject());
-  const kx_object* definition = CoordSys();
-  if (m_vertical) definition = compound.get();
-
   char buffer[KX_BUFFER_MAX];
-  if (kx_object_to_string_opts_len(definition, 0, sizeof buffer, buffer) != 0) return E_FAIL;
-  return StoreText(text, FromUtf8(buffer), bytes);
+  const auto write = [&](const kx_object* definition) {
+    return kx_object_to_string_opts_len(definition, 0, sizeof buffer, buffer) == 0;
+  };
+  const bool written = WithLibraryMemory([&] {
+    if (!m_vertical) return write(CoordSys());
+    return write(MakeCompound(CoordSys(), m_vertical->GetLibraryObject()).get());
+  });
+  return written ? StoreText(text, FromUtf8(buffer), bytes) : E_FAIL;
 }
 
 HRESULT DefinedSpatialReference::IsEqualCoordinateSystem(IUnknown* other, VARIANT_BOOL* equal) {
@@ -178,8 +177,8 @@ HRESULT DefinedSpatialReference::Assign(IClone* source) {
   const DefinedSpatialReference* sibling = OfSameClass(source);
   if (!sibling) return E_INVALIDARG;
   if (sibling == this) return S_OK;
-  m_block = ShareBlock(sibling->m_block.get());
   m_vertical = CloneObject(sibling->m_vertical.Get());
+  m_block = ShareBlock(sibling->m_block.get());
   CopyPrecisionFrom(*sibling);
   return NotifyChanged();
 }

@@ -9,6 +9,7 @@
 #include "coordsys/objects/geogcs.h"
 #include "system/objects/answer.h"
 #include "system/planar/wks_envelope.h"
+#include "system/references/library_memory.h"
 #include "system/references/unit_objects.h"
 
 namespace tabrinx {
@@ -76,7 +77,8 @@ HRESULT GeographicCoordinateSystem::IsEqualCoordinateSystemWithOption(IUnknown* 
 // The unit
 
 HRESULT GeographicCoordinateSystem::GetAngularUnit(IAngularUnit** unit) {
-  return MakeObject<AngularUnit>(kx_unit_clone(kx_geogcs_angunit(CoordSys()))).CopyTo(unit);
+  const kx_geogcs* definition = ObjectAs<kx_geogcs>(CoordSys());
+  return MakeObject<AngularUnit>(CopyOfLibraryObject(definition->angunit)).CopyTo(unit);
 }
 
 double GeographicCoordinateSystem::RadiansPerUnit() const {

@@ -4,6 +4,7 @@
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/objects/projcs.h"
+#include "system/references/library_memory.h"
 #include "system/references/named_parameters.h"
 #include "system/references/unit_objects.h"
 #include "system/result_codes.h"
@@ -67,12 +68,12 @@ double ProjectedCoordinateSystem::StandardUnitsPerUnit(ValueKind kind) {
 }
 
 HRESULT ProjectedCoordinateSystem::get_CoordinateUnit(ILinearUnit** unit) {
-  return MakeObject<LinearUnit>(kx_unit_clone(Definition()->linunit.get())).CopyTo(unit);
+  return MakeObject<LinearUnit>(CopyOfLibraryObject(Definition()->linunit)).CopyTo(unit);
 }
 
 GeographicCoordinateSystem& ProjectedCoordinateSystem::Geographic() {
   if (!m_geographicCS) {
-    OwnedObject<kx_geogcs> geogcs = Definition()->geogcs;
+    OwnedObject<kx_geogcs> geogcs = CopyOfLibraryObject(Definition()->geogcs);
     const BlockReference block(new SpatialReferenceBlock(geogcs.release()));
     m_geographicCS = MakeObject<GeographicCoordinateSystem>(block.get(), Vertical());
   }

@@ -4,6 +4,7 @@
 #include "coordsys/horizons/convergence.h"
 #include "coordsys/objects/projection_driver.h"
 #include "coordsys/runtime/memory.h"
+#include "system/references/library_memory.h"
 #include "system/references/projected_coordinate_system.h"
 #include "system/result_codes.h"
 
@@ -47,9 +48,9 @@ HRESULT ProjectedCoordinateSystem::GetHorizon(WKSEnvelope* box, VARIANT_BOOL* in
   if (!m_horizon) {
     double minimum[2];
     double maximum[2];
-    m_horizon = kx_extent_generic(Definition(), minimum, maximum)
-                    ? WKSEnvelope(minimum[0], minimum[1], maximum[0], maximum[1])
-                    : WKSEnvelope();
+    const bool found =
+        WithLibraryMemory([&] { return kx_extent_generic(Definition(), minimum, maximum); });
+    m_horizon = found ? WKSEnvelope(minimum[0], minimum[1], maximum[0], maximum[1]) : WKSEnvelope();
   }
   *box = *m_horizon;
   *inclusive = VARIANT_TRUE;
@@ -59,8 +60,9 @@ HRESULT ProjectedCoordinateSystem::GetHorizon(WKSEnvelope* box, VARIANT_BOOL* in
 
 HRESULT ProjectedCoordinateSystem::LoadProperties(bool withExtent) {
   if (m_properties && (!withExtent || (m_properties->flags & KX_PROPERTY_HAS_EXTENT))) return S_OK;
-  const HeapBlock<kx_properties> properties(
-      kx_projcs_properties(Definition(), withExtent ? KX_EXTENT_ROUNDED : KX_EXTENT_NONE));
+  const int mode = withExtent ? KX_EXTENT_ROUNDED : KX_EXTENT_NONE;
+  const auto properties = WithLibraryMemory(
+      [&] { return HeapBlock<kx_properties>(kx_projcs_properties(Definition(), mode)); });
   if (!properties) return kErrNotSupported;
   m_properties = *properties;
   return S_OK;

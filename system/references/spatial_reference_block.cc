@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "coordsys/database/object_codes.h"
+#include "system/references/library_memory.h"
 
 namespace tabrinx {
 
@@ -15,8 +16,8 @@ bool SpatialReferenceBlock::Release(bool deleteOnLast) {
 int32_t SpatialReferenceBlock::ComputeFactoryCode() const {
   if (m_factoryCode == kCodeNotKnownYet) {
     // The look-up leaves its answer in the object, which other threads may be reading.
-    const OwnedObject<kx_coordsys> copy = m_coordSys;
-    m_factoryCode = std::max(kx_unit_code(copy.get()), 0);
+    const OwnedObject<kx_coordsys> copy = CopyOfLibraryObject(m_coordSys);
+    m_factoryCode = std::max(WithLibraryMemory([&] { return kx_unit_code(copy.get()); }), 0);
   }
   return m_factoryCode;
 }

@@ -3,6 +3,7 @@
 #include "coordsys/database/factory.h"
 #include "coordsys/objects/geogcs.h"
 #include "system/references/geographic_coordinate_system.h"
+#include "system/references/library_memory.h"
 #include "system/references/projected_coordinate_system.h"
 #include "system/references/unit_objects.h"
 #include "system/references/unknown_coordinate_system.h"
@@ -62,10 +63,11 @@ HRESULT SpatialReferenceEnvironment::CreateProjectedCoordinateSystem(
 
 HRESULT SpatialReferenceEnvironment::CreateUnit(int32_t code, IUnit** unit) {
   RETURN_IF_FAILED(StoreResult(unit, nullptr));
-  kx_unit* found = kx_factory_unit(code);
+  auto found = WithLibraryMemory([code] { return OwnedObject(kx_factory_unit(code)); });
   if (!found) return E_INVALIDARG;
-  if (kx_angunit_is_valid(found)) return MakeObject<AngularUnit>(found, code).CopyTo(unit);
-  return MakeObject<LinearUnit>(found, code).CopyTo(unit);
+  if (kx_angunit_is_valid(found.get()))
+    return MakeObject<AngularUnit>(std::move(found), code).CopyTo(unit);
+  return MakeObject<LinearUnit>(std::move(found), code).CopyTo(unit);
 }
 
 // The cache
@@ -118,7 +120,9 @@ SpatialReferenceBlock* SpatialReferenceEnvironment::FindBlock(const kx_coordsys*
 
 SpatialReferenceBlock* SpatialReferenceEnvironment::FindOrAddBlockForCode(int32_t code) {
   if (SpatialReferenceBlock* cached = FindBlock(code)) return cached;
-  OwnedObject<kx_coordsys> coordSys(code > 0 ? kx_factory_coordsys(code) : nullptr);
+  if (code < 1) return nullptr;
+  auto coordSys =
+      WithLibraryMemory([code] { return OwnedObject<kx_coordsys>(kx_factory_coordsys(code)); });
   if (!coordSys) return nullptr;
 
   SpatialReferenceBlock* equal = FindBlock(coordSys.get());

@@ -31,9 +31,9 @@ class Unit : public Implements<UnitInterface, ISpatialReferenceAuthority> {
  public:
   static constexpr int32_t kCodeNotKnownYet = -1;
 
-  // Takes `unit` over.
-  explicit Unit(kx_unit* unit, int32_t code = kCodeNotKnownYet)
-      : m_unit(unit), m_unitFactoryCode(code) {}
+  template <class LibraryUnit>
+  explicit Unit(OwnedObject<LibraryUnit> unit, int32_t code = kCodeNotKnownYet)
+      : m_unit(unit.release()), m_unitFactoryCode(code) {}
 
   // Stays the object's.
   const kx_unit* GetLibraryUnit() const { return m_unit.get(); }

@@ -5,6 +5,7 @@
 #include "coordsys/database/object_codes.h"
 #include "coordsys/projections/frame/map.h"
 #include "system/objects/answer.h"
+#include "system/references/library_memory.h"
 #include "system/references/named_parameters.h"
 #include "system/result_codes.h"
 
@@ -31,12 +32,14 @@ HRESULT VerticalCoordinateSystem::GetName(BSTR* name) {
 }
 
 HRESULT VerticalCoordinateSystem::GetFactoryCode(int32_t* code) {
-  if (m_factoryCode == kCodeNotKnownYet) m_factoryCode = kx_unit_code(m_vertcs.get());
+  if (m_factoryCode == kCodeNotKnownYet) {
+    m_factoryCode = WithLibraryMemory([&] { return kx_unit_code(m_vertcs.get()); });
+  }
   return StoreResult(code, m_factoryCode);
 }
 
 HRESULT VerticalCoordinateSystem::GetCoordinateUnit(ILinearUnit** unit) {
-  return MakeObject<LinearUnit>(kx_unit_clone(kx_vertcs_linunit(m_vertcs.get()))).CopyTo(unit);
+  return MakeObject<LinearUnit>(CopyOfLibraryObject(m_vertcs->linunit)).CopyTo(unit);
 }
 
 HRESULT VerticalCoordinateSystem::SetCoordinateUnit(ILinearUnit* unit) {
@@ -104,7 +107,8 @@ HRESULT VerticalCoordinateSystem::GetSizeMax(uint64_t* size) {
 }
 
 HRESULT VerticalCoordinateSystem::Clone(IClone** copy) {
-  return MakeObject<VerticalCoordinateSystem>(m_vertcs, m_factoryCode).CopyTo(copy);
+  return MakeObject<VerticalCoordinateSystem>(CopyOfLibraryObject(m_vertcs), m_factoryCode)
+      .CopyTo(copy);
 }
 
 HRESULT VerticalCoordinateSystem::Assign(IClone* source) {
@@ -112,7 +116,7 @@ HRESULT VerticalCoordinateSystem::Assign(IClone* source) {
   const InterfacePtr<VerticalCoordinateSystem> sibling = source;
   if (!sibling) return E_INVALIDARG;
   if (sibling.Get() == this) return S_OK;
-  m_vertcs = sibling->m_vertcs;
+  m_vertcs = CopyOfLibraryObject(sibling->m_vertcs);
   m_factoryCode = sibling->m_factoryCode;
   return S_OK;
 }
