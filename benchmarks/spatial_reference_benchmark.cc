@@ -64,7 +64,7 @@ void ProjectedFromText(benchmark::State& state) {
   const std::u16string text = FromUtf8(std::string(row->wkt));
   Measure(state, S_OK, [&] {
     InterfacePtr<ISpatialReference> reference;
-    RETURN_IF_FAILED(CreateSpatialReference(text, &reference));
+    RETURN_IF_FAILED(CreateSpatialReference(text, &reference, XYGrid::kSetByCaller));
     if (!state.range(1)) return S_OK;
     WKSEnvelope box;
     VARIANT_BOOL inclusive;

@@ -22,7 +22,8 @@ HRESULT ReadReference(const FieldValues& row, InterfacePtr<ISpatialReference>* r
   const auto has = [&](Column column) { return row[column].value.vt == VT_R8; };
   const auto at = [&](Column column) { return has(column) ? row[column].value.dblVal : NaNDouble; };
   InterfacePtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(CreateSpatialReference(row[kText].value.Text(), &reference));
+  const XYGrid grid = has(kFalseX) ? XYGrid::kSetByCaller : XYGrid::kDefault;
+  RETURN_IF_FAILED(CreateSpatialReference(row[kText].value.Text(), &reference, grid));
   const InterfacePtr<IControlPrecision2> precision = reference;
   const InterfacePtr<ISpatialReferenceTolerance> tolerance = reference;
   RETURN_IF_FAILED(precision->SetIsHighPrecision(VARIANT_TRUE));

@@ -117,7 +117,8 @@ HRESULT ReadSpatialReferenceBlock(ByteReader& in, InterfacePtr<ISpatialReference
   precision.ForEachNumber([&](double* number) { *number = in.Read<double>(); });
   if (!in.Ok()) return E_FAIL;
   if (text.empty()) return S_OK;
-  RETURN_IF_FAILED(CreateSpatialReference(text, &reference));
+  const XYGrid grid = precision.flags & kHasXY ? XYGrid::kSetByCaller : XYGrid::kDefault;
+  RETURN_IF_FAILED(CreateSpatialReference(text, &reference, grid));
   return SetPrecision(precision, reference);
 }
 

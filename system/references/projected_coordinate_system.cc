@@ -24,9 +24,10 @@ const kx_unit* LibraryUnitOf(UnitInterface* unit) {
 }  // namespace
 
 ProjectedCoordinateSystem::ProjectedCoordinateSystem(SpatialReferenceBlock* block,
-                                                     IVerticalCoordinateSystem* vertical)
+                                                     IVerticalCoordinateSystem* vertical,
+                                                     XYGrid grid)
     : Extends(block, vertical) {
-  ApplyDefaults();
+  ApplyDefaults(grid);
 }
 
 ProjectedCoordinateSystem::ProjectedCoordinateSystem(const ProjectedCoordinateSystem& source)

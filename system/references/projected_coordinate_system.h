@@ -23,7 +23,8 @@ class ProjectedCoordinateSystem final
 
   // `block` holds a projected system. Adds references of its own.
   explicit ProjectedCoordinateSystem(SpatialReferenceBlock* block,
-                                     IVerticalCoordinateSystem* vertical = nullptr);
+                                     IVerticalCoordinateSystem* vertical = nullptr,
+                                     XYGrid grid = XYGrid::kDefault);
   ProjectedCoordinateSystem(const ProjectedCoordinateSystem& source);
 
   HRESULT get_DescriptiveText(BSTR* text) override { return StoreResult(text, nullptr); }

@@ -321,7 +321,13 @@ struct ISpatialReferenceFactory : IUnknown {
   HRESULT UnsupportedOperationO() { return E_NOTIMPL; }
 };
 
+// The default XY grid of a projected system comes from the extent of its map, which can take
+// milliseconds to find. A caller who is about to set a stored grid spares that, and the new
+// reference may then have no XY grid.
+enum class XYGrid { kDefault, kSetByCaller };
+
 // ISpatialReferenceFactory::CreateSpatialReference, for callers that need no factory of their own.
-HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference);
+HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference,
+                               XYGrid grid = XYGrid::kDefault);
 
 }  // namespace tabrinx

@@ -16,12 +16,12 @@ constexpr double kDefaultValueOrigin = -100000;  // Of Z and M.
 
 // The tolerances come first: the XY one is held against the grid of the default domain, and the
 // others against none.
-void SpatialReferenceBase::ApplyDefaults() {
-  SetDefaultXYDomain();
+void SpatialReferenceBase::ApplyDefaults(XYGrid grid) {
+  if (grid == XYGrid::kDefault) SetDefaultXYDomain();
   SetDefaultXYTolerance();
   SetDefaultZTolerance();
   SetDefaultMTolerance();
-  SetDefaultXYResolution();
+  if (m_precision.Has(kXYValues)) SetDefaultXYResolution();
   SetDefaultZResolution();
   SetDefaultMResolution();
 }

@@ -90,7 +90,7 @@ class SpatialReferenceBase
   explicit SpatialReferenceBase(IUnknown* outer) : Implements(outer) {}
 
   // The last step of the constructor of the most derived class.
-  void ApplyDefaults();
+  void ApplyDefaults(XYGrid grid = XYGrid::kDefault);
   void CopyPrecisionFrom(const SpatialReferenceBase& source);
 
   // `resolution`, or for 0 the default one of the present mode.

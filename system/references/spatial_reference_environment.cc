@@ -17,11 +17,12 @@ bool IsGeographic(const SpatialReferenceBlock* block) {
 
 }  // namespace
 
-HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference) {
-  return MakeObject<SpatialReferenceEnvironment>()->CreateSpatialReference(text, reference);
+HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference, XYGrid grid) {
+  return MakeObject<SpatialReferenceEnvironment>()->CreateSpatialReference(text, reference, grid);
 }
 
-HRESULT SpatialReferenceEnvironment::CreateFromWkt(TextView text, ISpatialReferenceInfo** system) {
+HRESULT SpatialReferenceEnvironment::CreateFromWkt(TextView text, ISpatialReferenceInfo** system,
+                                                   XYGrid grid) {
   RETURN_IF_FAILED(StoreResult(system, nullptr));
   if (text == UnknownCoordinateSystem::kDefinitionText) {
     return MakeObject<UnknownCoordinateSystem>().CopyTo(system);
@@ -32,15 +33,15 @@ HRESULT SpatialReferenceEnvironment::CreateFromWkt(TextView text, ISpatialRefere
   if (IsGeographic(block)) {
     return MakeObject<GeographicCoordinateSystem>(block, vertical.Get()).CopyTo(system);
   }
-  return MakeObject<ProjectedCoordinateSystem>(block, vertical.Get()).CopyTo(system);
+  return MakeObject<ProjectedCoordinateSystem>(block, vertical.Get(), grid).CopyTo(system);
 }
 
 HRESULT SpatialReferenceEnvironment::CreateSpatialReference(TextView text,
                                                             ISpatialReference** reference,
-                                                            int32_t*) {
+                                                            XYGrid grid) {
   RETURN_IF_FAILED(StoreResult(reference, nullptr));
   InterfacePtr<ISpatialReferenceInfo> system;
-  RETURN_IF_FAILED(CreateFromWkt(text, &system));
+  RETURN_IF_FAILED(CreateFromWkt(text, &system, grid));
   system.CopyTo(reference);
   return *reference ? S_OK : E_NOINTERFACE;
 }

@@ -36,10 +36,14 @@ class SpatialReferenceEnvironment final
   explicit SpatialReferenceEnvironment(IUnknown* outer = nullptr) : Implements(outer) {}
 
   // As CreateSpatialReference, but a vertical system alone is made too.
-  HRESULT CreateFromWkt(TextView text, ISpatialReferenceInfo** system);
+  HRESULT CreateFromWkt(TextView text, ISpatialReferenceInfo** system,
+                        XYGrid grid = XYGrid::kDefault);
+  HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference, XYGrid grid);
 
   HRESULT CreateSpatialReference(TextView text, ISpatialReference** reference,
-                                 int32_t* reserved = nullptr) override;
+                                 int32_t* /*reserved*/ = nullptr) override {
+    return CreateSpatialReference(text, reference, XYGrid::kDefault);
+  }
   HRESULT CreateUnit(int32_t code, IUnit** unit) override;
   HRESULT CreateProjectedCoordinateSystem(int32_t code,
                                           IProjectedCoordinateSystem** system) override;

@@ -131,7 +131,8 @@ InterfacePtr<ISpatialReference> ReadSpatialReferenceElement(const xmlNode* eleme
                                   ? GetNodeTextWide(wkt)
                                   : std::u16string(UnknownCoordinateSystem::kDefinitionText);
   InterfacePtr<ISpatialReference> reference;
-  if (FAILED(CreateSpatialReference(text, &reference))) {
+  const XYGrid grid = FindChild(element, "XOrigin") ? XYGrid::kSetByCaller : XYGrid::kDefault;
+  if (FAILED(CreateSpatialReference(text, &reference, grid))) {
     throw XmlException(E_FAIL, kReadFailure, ToUtf8(text));
   }
   InterfacePtr<IControlPrecision2>(reference)->SetIsHighPrecision(VARIANT_TRUE);

@@ -97,6 +97,20 @@ TEST(Projected, DefaultGridBeginsAtTheCornerOfTheMap) {
   EXPECT_EQ(ToleranceOf(feet), 0.5) << "raised to the new minimum";
 }
 
+TEST(Projected, SparesTheDefaultGridForACallerWhoHasOne) {
+  const std::string text = TextOf(kUtm33) + "," + kVerticalInFeet;
+  InterfacePtr<ISpatialReference> spared;
+  ASSERT_EQ(CreateSpatialReference(FromUtf8(text), &spared, XYGrid::kSetByCaller), S_OK);
+  EXPECT_EQ(spared->HasXYPrecision(nullptr), S_FALSE);
+
+  const InterfacePtr<ISpatialReference> usual = ReferenceOf(text);
+  for (const auto& reference : {spared, usual}) {
+    ASSERT_EQ(reference->SetXYOriginAndScale(-1000, -2000, 1e5), S_OK);
+  }
+  EXPECT_EQ(spared->IsPrecisionEqual(usual, nullptr), S_OK);
+  EXPECT_EQ(ToleranceOf(spared), ToleranceOf(usual));
+}
+
 TEST(Projected, LowPrecisionGridLiesAroundTheMiddleOfTheMap) {
   const Projected system = FromCode(kUtm33);
   system->SetIsHighPrecision(VARIANT_FALSE);
@@ -321,9 +335,10 @@ TEST(Compound, UnitOfZMakesAVerticalSystem) {
 }
 
 Vertical VerticalFrom(const std::string& text) {
-  return Get<InterfacePtr<ISpatialReferenceInfo>>(MakeObject<SpatialReferenceEnvironment>(),
-                                                  &SpatialReferenceEnvironment::CreateFromWkt,
-                                                  FromUtf8(text));
+  InterfacePtr<ISpatialReferenceInfo> system;
+  EXPECT_EQ(MakeObject<SpatialReferenceEnvironment>()->CreateFromWkt(FromUtf8(text), &system),
+            S_OK);
+  return system;
 }
 
 TEST(Vertical, LosesItsIdWhenItChanges) {

@@ -3,8 +3,9 @@
 #include <thread>
 
 #include "system/references/geographic_coordinate_system.h"
+#include "system/references/projected_coordinate_system.h"
 #include "system/references/spatial_reference_environment.h"
-#include "system/text/bstr.h"
+#include "tests/system/references/reference_helpers.h"
 
 namespace tabrinx {
 namespace {
@@ -29,6 +30,28 @@ TEST(SpatialReferenceThreads, ObjectsThatShareABlockWorkSideBySide) {
         system->GetAngularUnit(&unit);
         EXPECT_EQ(code, 4326);
         EXPECT_EQ(text.View(), kWgs84);
+      });
+    }
+  }
+}
+
+// Clones share the constants, which the first conversion computes, and the vertical system.
+TEST(SpatialReferenceThreads, ClonesOfACompoundSystemWorkSideBySide) {
+  const std::string text = TextOf(32633) + "," + kVerticalInFeet;
+  for (int round = 0; round < 50; ++round) {
+    const InterfacePtr<ISpatialReference> original = ReferenceOf(text);
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i) {
+      const InterfacePtr<ProjectedCoordinateSystem> clone = CloneObject(original.Get());
+      threads.emplace_back([clone, &text] {
+        WKSPoint point(15, 0);
+        EXPECT_EQ(clone->Forward(1, &point), S_OK);
+        EXPECT_NEAR(point.x, 500000, 1e-6);
+        EXPECT_EQ(clone->SetDefaultXYDomain(), S_OK);
+        EXPECT_EQ(clone->GetNorthPole(&point), S_OK);
+        EXPECT_EQ(Get<int32_t>(clone, &ProjectedCoordinateSystem::GetFactoryCode), 32633);
+        EXPECT_EQ(Exported(clone), text);
+        EXPECT_EQ(clone->put_FalseEasting(0), S_OK);
       });
     }
   }
