@@ -1,9 +1,8 @@
 // The Earth as seen from outside, on the plane that touches it at the centre of the map. With
 // (east, north, up) the place of a point relative to that centre:
-//   Orthographic, always of a sphere:   (x, y) = (east, north), for the near side only
-//   Local:                              the same of the spheroid and of both sides, turned and
-//   scaled Vertical_Near_Side_Perspective:     (x, y) = (east, north) h / (h - up), from the height
-//   h
+// - Orthographic, always of a sphere: (x, y) = (east, north), for the near side only.
+// - Local: the same of the spheroid and of both sides, turned and scaled.
+// - Vertical_Near_Side_Perspective, from the height h: (x, y) = (east, north) h / (h - up).
 // Each inverse follows the line of sight to where it first meets the spheroid.
 
 #include "coordsys/geodesy/radii.h"

@@ -215,14 +215,7 @@ int kx_two_point_equidistant_properties(kx_properties* properties, const kx_proj
                                         double* values) {
   const OwnedHorizon region(kx_two_point_equidistant_horizon_gcs(spheroid, values));
   if (!region) return -1;
-  const auto isOnMap = [&](double pole) {
-    bool touched = false;
-    for (int i = 0; i < region->npoints; ++i)
-      touched |= kx_double_eq(PointOf(*region, i).lat, pole);
-    return touched == (region->inclusive != 0);
-  };
-  if (isOnMap(kHalfPi)) properties->flags |= NorthPole(KX_POLE_INSIDE, KX_POLE_POINT);
-  if (isOnMap(-kHalfPi)) properties->flags |= SouthPole(KX_POLE_INSIDE, KX_POLE_POINT);
+  properties->flags |= PolesOfRegion(*region);
 
   const ControlPoints points(MapParameters(spheroid, values));
   double longitude = points.middle.lon;

@@ -1,7 +1,7 @@
 // Bonne's equal-area projection: the parallels are arcs around the apex of the cone that touches
 // along lat1, each true to scale. With r the radius of a parallel and M the meridian arc:
-//   rho = r1 / sin lat1 + M1 - M,   E = r (lon - lon0) / rho,   x = rho sin E,   y = rho1 - rho cos
-//   E
+//   rho = r1 / sin lat1 + M1 - M,   E = r (lon - lon0) / rho
+//   x = rho sin E,   y = rho1 - rho cos E
 // With lat1 on the equator it is the sinusoidal projection.
 
 #include "coordsys/projections/conic/cone.h"

@@ -190,6 +190,9 @@ ConformalCone::ConformalCone(const MapParameters& p, Meridians meridians)
   const double origin = p[KX_SLOT_LATITUDE_OF_ORIGIN];
   if (parallels.Shape() != ConeShape::kCone || m_equatorRadius == 0) {
     m_originRadius = kx_nan();
+  } else if (meridians == Meridians::kNey && origin > 0 && m_constant > 0) {
+    // Even the north pole, which a flat cone draws as a circle some way from the apex.
+    m_originRadius = RadiusAt(std::min(origin, kHalfPi));
   } else if (IsPole(origin)) {
     m_originRadius = origin * m_constant > 0 ? 0 : kx_nan();
   } else {

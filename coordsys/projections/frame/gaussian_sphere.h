@@ -1,6 +1,6 @@
 // Gauss's conformal sphere, which fits an ellipsoid best around one latitude lat0:
-//   lon' = B lon,   psi' = B psi + shift,   B² = 1 + e² cos⁴ lat0 / (1 - e²),   sin lat0' = sin
-//   lat0 / B
+//   lon' = B lon,   psi' = B psi + shift
+//   B² = 1 + e² cos⁴ lat0 / (1 - e²),   sin lat0' = sin lat0 / B
 // with psi the isometric latitude. Its radius is the mean radius of curvature at lat0. A latitude
 // on it is given by its tangent, sinh psi', which keeps its precision beside the equator and the
 // poles.

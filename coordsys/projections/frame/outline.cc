@@ -3,7 +3,6 @@
 #include "coordsys/objects/projcs.h"
 
 namespace tabrinx {
-
 namespace {
 
 // One such point would spoil every test of a point against the ring.
@@ -21,6 +20,13 @@ void DropPointsWithoutImage(kx_horizon& ring) {
     ++kept;
   }
   ring.npoints = kept;
+}
+
+bool Reaches(const kx_horizon& part, double lat) {
+  for (int i = 0; i < part.npoints; ++i) {
+    if (kx_double_eq(PointOf(part, i).lat, lat)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -51,6 +57,14 @@ kx_horizon* NewRectangleOutline(XY corner) {
   const double x = std::fabs(corner.x) - kInset;
   const double y = std::fabs(corner.y);
   return NewBoxHorizon({-x, -y}, {x, y}, KX_WRAP_NONE);
+}
+
+uint32_t PolesOfRegion(const kx_horizon& region) {
+  const bool valid = region.inclusive != 0;
+  uint32_t flags = 0;
+  if (Reaches(region, kHalfPi) == valid) flags |= NorthPole(KX_POLE_INSIDE, KX_POLE_POINT);
+  if (Reaches(region, -kHalfPi) == valid) flags |= SouthPole(KX_POLE_INSIDE, KX_POLE_POINT);
+  return flags;
 }
 
 }  // namespace tabrinx

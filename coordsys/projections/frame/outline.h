@@ -60,6 +60,10 @@ constexpr uint32_t BothPoles(uint32_t position, uint32_t shape) {
   return NorthPole(position, shape) | SouthPole(position, shape);
 }
 
+// The pole fields by the first part of a geographic horizon: a pole is inside the map when a valid
+// part reaches it, or an excluded one does not.
+uint32_t PolesOfRegion(const kx_horizon& region);
+
 inline constexpr uint32_t kConvexWorld =
     KX_PROPERTY_CONVEX | KX_PROPERTY_WHOLE_WORLD | KX_PROPERTY_REGULAR;
 inline constexpr uint32_t kWorldWithPointedPoles =

@@ -87,14 +87,6 @@ bool IsRegular(Form form, const MapParameters& p) {
           IsNearZero(p[KX_SLOT_LATITUDE_OF_CENTER]));
 }
 
-// A pole is on the map when a valid box reaches it, or an excluded ring does not.
-bool HoldsPole(const kx_horizon& region, double pole) {
-  bool reached = false;
-  for (int i = 0; i < region.npoints && !reached; ++i)
-    reached = kx_double_eq(PointOf(region, i).lat, pole);
-  return reached == (region.inclusive != 0);
-}
-
 // The pole fields; nothing for a map without a region.
 std::optional<uint32_t> PolesOf(const MapParameters& p, const CentreLine& line) {
   // The cut reaches about as far north as the line is askew. Well away from the poles that spares
@@ -106,8 +98,7 @@ std::optional<uint32_t> PolesOf(const MapParameters& p, const CentreLine& line) 
   }
   const OwnedHorizon region(kx_oblique_mercator_horizon(p, line));
   if (!region) return std::nullopt;
-  return (HoldsPole(*region, kHalfPi) ? NorthPole(KX_POLE_INSIDE, KX_POLE_POINT) : 0) |
-         (HoldsPole(*region, -kHalfPi) ? SouthPole(KX_POLE_INSIDE, KX_POLE_POINT) : 0);
+  return PolesOfRegion(*region);
 }
 
 template <Form kForm>

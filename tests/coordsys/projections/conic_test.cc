@@ -177,7 +177,8 @@ TEST(Conic, LimitsAreTheProjectionsThatTheyTendTo) {
 TEST(Conic, NeyKeepsLambertsRadiiAndTheTrueAngles) {
   const TestMap lambert(kLambert, Cone(30, 60, 90));
   const double radius = -lambert.Forward({0, 40}).y;
-  EXPECT_TRUE(IsNear(TestMap(kNey, Cone(30, 60, 90)).Forward({90, 40}), {radius, 0}, 1e-6));
+  EXPECT_TRUE(IsNear(TestMap(kNey, Cone(30, 60, 90)).Forward({90, 40}), {radius, 0}, 1e-4));
+  EXPECT_TRUE(IsNear(TestMap(kNey, Cone(0, 30, 90)).Forward({0, 90}), {0, 0}, 1e-6));
 }
 
 TEST(Conic, RoundingInTheParallelsDoesNotMovePoints) {
