@@ -48,10 +48,9 @@ GridShift ShiftAt(const kx_geocon& grid, int mode, Vector3 point) {
     for (int value = 0; value < kx_geocon::kNodeValues; ++value) windows[value][i] = node[value];
   }
   const auto& [lat, lon, height] = windows;
-  return {GridShift::kFound,
-          {SurfaceThrough(lon, size, x, y) / grid.horz_scale,
-           SurfaceThrough(lat, size, x, y) / grid.horz_scale,
-           SurfaceThrough(height, size, x, y) / grid.vert_scale}};
+  return GridShift::Of({SurfaceThrough(lon, size, x, y) / grid.horz_scale,
+                        SurfaceThrough(lat, size, x, y) / grid.horz_scale,
+                        SurfaceThrough(height, size, x, y) / grid.vert_scale});
 }
 
 // Leaves both -180 and 180 as they are.
@@ -71,8 +70,9 @@ int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, i
     const Vector3 point = {Normalized(points[0] * angleFactor), points[1] * angleFactor,
                            heights ? heights[i] * heightFactor : 0};
     if (!grid->lon.Reaches(point.x, KX_GEOCON_TOLERANCE) ||
-        !grid->lat.Reaches(point.y, KX_GEOCON_TOLERANCE))
+        !grid->lat.Reaches(point.y, KX_GEOCON_TOLERANCE)) {
       continue;
+    }
     const std::optional<Vector3> moved = move(point);
     if (!moved) continue;
     points[0] = Normalized(moved->x) / angleFactor;

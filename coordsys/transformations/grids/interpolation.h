@@ -84,6 +84,11 @@ inline double BilinearWithMargin(const float* cell, const MarginCell& x, const M
 struct GridShift {
   enum Outcome { kFound, kOutside, kUnreadable };
 
+  // A node that is no number is damage, and must not take the place of a caller's point.
+  static GridShift Of(Vector3 amount) {
+    return {std::isfinite(amount.x) && std::isfinite(amount.y) ? kFound : kUnreadable, amount};
+  }
+
   Outcome outcome;
   Vector3 amount = {};
 };

@@ -128,7 +128,7 @@ GridShift ShiftAt(const kx_nadcon& grid, Vector3 point) {
   const std::optional<double> west = kx_nadcon_interpolate(grid, grid.los, x, y);
   const std::optional<double> north = kx_nadcon_interpolate(grid, grid.las, x, y);
   if (!west || !north) return {GridShift::kUnreadable};
-  return {GridShift::kFound, {-*west, *north, 0}};
+  return GridShift::Of({-*west, *north, 0});
 }
 
 // `move` gives the new place of a point in the grid's degrees, or nothing.

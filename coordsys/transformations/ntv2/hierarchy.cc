@@ -10,17 +10,41 @@ namespace {
 
 constexpr char kNoParent[] = "NONE";
 
-bool SameName(const Ntv2Text& a, const Ntv2Text& b) {
-  return std::ranges::equal(a.text, b.text, {}, kx_toupper, kx_toupper);
+// Equal for names that differ only in case.
+uint64_t NameKey(const Ntv2Text& name) {
+  uint64_t key = 0;
+  for (int i = 0; i < Ntv2Text::kLength; ++i) {
+    key = key << 8 | static_cast<uint8_t>(kx_toupper(name.text[i]));
+  }
+  return key;
 }
 
-int FindParent(kx_ntv2& grid, kx_ntv2_subgrid& subgrid) {
+struct NamedSubgrid {
+  auto operator<=>(const NamedSubgrid&) const = default;
+
+  uint64_t key;
+  int index;
+};
+
+// The used sub-grids, sorted by name and then by their order in the file. Searching them one by one
+// for each parent would take minutes for a file of a few megabytes.
+std::span<NamedSubgrid> SortByName(const kx_ntv2& grid, NamedSubgrid* room) {
+  NamedSubgrid* end = room;
+  for (const kx_ntv2_subgrid& subgrid : grid.subgrids) {
+    if (subgrid.used) *end++ = {NameKey(subgrid.name), subgrid.index};
+  }
+  std::sort(room, end);
+  return {room, end};
+}
+
+int FindParent(kx_ntv2& grid, std::span<const NamedSubgrid> names, kx_ntv2_subgrid& subgrid) {
   if (subgrid.name.Is("")) grid.fixes |= KX_NTV2_FIX_BLANK_NAME;
-  if (SameName(subgrid.parent_name, Ntv2Text::Of(kNoParent))) return KX_NTV2_OK;
-  if (SameName(subgrid.parent_name, subgrid.name)) return KX_NTV2_PARENT_NAME;
-  for (kx_ntv2_subgrid& other : grid.subgrids) {
-    if (!other.used || !SameName(other.name, subgrid.parent_name)) continue;
-    subgrid.parent = &other;
+  const uint64_t key = NameKey(subgrid.parent_name);
+  if (key == NameKey(Ntv2Text::Of(kNoParent))) return KX_NTV2_OK;
+  if (key == NameKey(subgrid.name)) return KX_NTV2_PARENT_NAME;
+  const auto found = std::ranges::lower_bound(names, key, {}, &NamedSubgrid::key);
+  if (found != names.end() && found->key == key) {
+    subgrid.parent = &grid.subgrids[found->index];
     return KX_NTV2_OK;
   }
   if (!subgrid.parent_name.Is("")) return KX_NTV2_PARENT_NOT_FOUND;
@@ -56,6 +80,9 @@ kx_ntv2_subgrid* NextInTree(const kx_ntv2_subgrid* subgrid) {
 }
 
 int LinkSubgrids(kx_ntv2& grid) {
+  const HeapBlock<NamedSubgrid[]> room = NewNodes<NamedSubgrid>(std::ssize(grid.subgrids));
+  if (!room) return KX_NTV2_NO_MEMORY;
+  const std::span<const NamedSubgrid> names = SortByName(grid, room.get());
   grid.first_top_level = nullptr;
   grid.top_level_count = 0;
   int unreached = 0;
@@ -63,7 +90,7 @@ int LinkSubgrids(kx_ntv2& grid) {
     subgrid.parent = subgrid.first_child = subgrid.next = nullptr;
     subgrid.child_count = 0;
     if (!subgrid.used) continue;
-    if (const int error = FindParent(grid, subgrid)) return error;
+    if (const int error = FindParent(grid, names, subgrid)) return error;
     ++unreached;
   }
   // From the last to the first, so that putting each in front leaves the order of the file.

@@ -120,6 +120,10 @@ void ReadEndRecord(kx_ntv2& grid, int64_t position) {
   if (pad != 0) grid.fixes |= KX_NTV2_FIX_END_PAD;
 }
 
+bool HoldsAllNodes(const kx_ntv2& grid, const kx_ntv2_subgrid& subgrid) {
+  return grid.file.Holds(subgrid.data_position, subgrid.header.gs_count.value, kNtv2NodeSize);
+}
+
 int ReadBinaryHeaders(kx_ntv2& grid) {
   if (const int error = ReadLayout(grid)) return error;
   int64_t position = 0;
@@ -130,11 +134,15 @@ int ReadBinaryHeaders(kx_ntv2& grid) {
     if (subgrid.header.gs_count.value < 1) return KX_NTV2_GS_COUNT;
     if (const int error = TakeSubfile(grid, subgrid)) return error;
     subgrid.data_position = position;
-    if (!grid.file.Holds(position, subgrid.node_count, kNtv2NodeSize)) {
+    if (!HoldsAllNodes(grid, subgrid)) {
       if (!grid.keep_headers) return KX_NTV2_IO_ERROR;
+      // The check then finds fewer nodes than rows and columns, and not just the END missing.
+      if (subgrid.sound) {
+        subgrid.node_count = static_cast<int>((grid.file.size() - position) / kNtv2NodeSize);
+      }
       subgrid.sound = false;
     }
-    position += subgrid.node_count * kNtv2NodeSize;
+    position += subgrid.header.gs_count.value * kNtv2NodeSize;
   }
   ReadEndRecord(grid, position);
   return LinkSubgrids(grid);
@@ -143,9 +151,9 @@ int ReadBinaryHeaders(kx_ntv2& grid) {
 // The rows of a sub-grid that is not sound mean nothing, so its nodes are read as one run. When the
 // file does not hold them it stays without.
 int LoadNodes(const kx_ntv2& grid, kx_ntv2_subgrid& subgrid) {
+  if (!HoldsAllNodes(grid, subgrid)) return KX_NTV2_OK;
   const int rows = subgrid.sound ? subgrid.lat.count : 1;
   const int64_t columns = subgrid.node_count / rows;
-  if (!grid.file.Holds(subgrid.data_position, subgrid.node_count, kNtv2NodeSize)) return KX_NTV2_OK;
   const HeapBlock<float[]> records = NewNodes<float>(columns * kNtv2NodeValues);
   if (!records || !AllocateNodes(grid, subgrid)) return KX_NTV2_NO_MEMORY;
   const std::span values(records.get(), columns * kNtv2NodeValues);

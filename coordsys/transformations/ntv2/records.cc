@@ -31,7 +31,7 @@ Ntv2Text Ntv2Text::Trimmed() const {
 }
 
 char* kx_ntv2_number_text(char* buffer, double value) {
-  constexpr int kLongestPlainText = 24;
+  constexpr int kLongestPlainText = 23;  // without the sign
   constexpr int kLowestPlainExponent = -9;
   if (!buffer) return nullptr;
   const std::span text(buffer, KX_NUMBER_MAX);
@@ -49,7 +49,7 @@ char* kx_ntv2_number_text(char* buffer, double value) {
     while (buffer[length - 1] == '0') --length;
     if (buffer[length - 1] == '.') buffer[length++] = '0';
     buffer[length] = '\0';
-    if (length <= kLongestPlainText) return buffer;
+    if (length - std::signbit(value) <= kLongestPlainText) return buffer;
   }
   PrintTo(text, "%.*g", digits, value);
   return buffer;

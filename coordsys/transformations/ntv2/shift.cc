@@ -61,7 +61,7 @@ GridShift ShiftAt(const kx_ntv2& grid, Vector3 point) {
   Vector3 shift = {};
   const bool read =
       kx_ntv2_interpolate(&grid, subgrid, point.x, point.y, place, &shift.x, &shift.y);
-  return {read ? GridShift::kFound : GridShift::kUnreadable, shift};
+  return read ? GridShift::Of(shift) : GridShift{GridShift::kUnreadable};
 }
 
 // `move` gives the new place of a point in degrees, or nothing.

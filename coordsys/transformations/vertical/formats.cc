@@ -48,6 +48,14 @@ bool IsSound(const kx_vgrid& grid, int headerSize) {
          grid.file.Holds(grid.hdrlen, grid.lat.count, grid.reclen);
 }
 
+// Whether the records of `grid` mean the same behind the header that gave `read`. A header of
+// another format may imply another order of rows, scale or mark of empty nodes.
+bool HasSameRecords(const kx_vgrid& read, const kx_vgrid& grid) {
+  return read.lon.count == grid.lon.count && read.lat.count == grid.lat.count &&
+         read.lat_dir == grid.lat_dir && read.scale == grid.scale &&
+         !std::islessgreater(read.empty, grid.empty);
+}
+
 // A format is a struct with kSize, Read(), which is false for a header that cannot be in this byte
 // order, and Write(), which is false for a grid that the format cannot hold.
 
@@ -217,6 +225,7 @@ template <class Format>
 int ReadHeader(kx_vgrid* grid, int interpolation) {
   char bytes[Format::kSize];
   if (!grid || !grid->file.Read(0, bytes, sizeof bytes)) return -1;
+  grid->data.reset();  // Values of an earlier header would not fit this one's counts.
   for (const bool swapped : {false, true}) {
     const bool plausible = Format::Read({FieldCodec::kRead, bytes, swapped}, *grid);
     if (plausible && IsSound(*grid, Format::kSize)) return Accept(*grid, swapped, interpolation);
@@ -229,22 +238,38 @@ int WriteHeader(kx_vgrid* grid) {
   char bytes[Format::kSize];
   if (!grid || !grid->file.stream()) return -1;
   if (!Format::Write({FieldCodec::kWrite, bytes, grid->qbyteflip}, *grid)) return -1;
+  kx_vgrid readBack = {};
+  Format::Read({FieldCodec::kRead, bytes, grid->qbyteflip}, readBack);
+  if (!HasSameRecords(readBack, *grid)) return -1;
   grid->file.Write(bytes);
   grid->file.WriteZeros(grid->hdrlen - Format::kSize);
   const bool written = grid->file.Flush();
   return written ? 0 : -1;
 }
 
+void DescribeEgm84(kx_vgrid& grid) {
+  grid.lon = GridAxis::OfBounds(0, 360, 10);
+  grid.lat = GridAxis::OfBounds(-90, 90, 10);
+  LayOut(grid, 0);
+  Describe(grid, "EGM84", KX_VGRID_NORTH_TO_SOUTH, KX_VGRID_ABOVE);
+}
+
 int ReadEgm84Header(kx_vgrid* grid, int interpolation) {
   if (!grid) return -1;
-  grid->lon = GridAxis::OfBounds(0, 360, 10);
-  grid->lat = GridAxis::OfBounds(-90, 90, 10);
-  LayOut(*grid, 0);
-  Describe(*grid, "EGM84", KX_VGRID_NORTH_TO_SOUTH, KX_VGRID_ABOVE);
+  grid->data.reset();
+  DescribeEgm84(*grid);
   return IsSound(*grid, 0) ? Accept(*grid, kx_is_little_endian(), interpolation) : -1;
 }
 
-int WriteEgm84Header(kx_vgrid* grid) { return grid && grid->file.stream() ? 0 : -1; }
+// Without a header the file cannot tell that a grid was clipped.
+int WriteEgm84Header(kx_vgrid* grid) {
+  kx_vgrid whole = {};
+  DescribeEgm84(whole);
+  if (!grid || !grid->file.stream() || !HasSameRecords(whole, *grid)) return -1;
+  LayOut(*grid, 0);
+  grid->qbyteflip = kx_is_little_endian();
+  return 0;
+}
 
 }  // namespace
 

@@ -12,7 +12,8 @@ struct kx_vgrid_format {
   // file holds all its nodes.
   int (*read_header)(kx_vgrid* grid, int interpolation);
   // Writes to the grid's file, in the byte order that was read, and gives the grid this format's
-  // record layout for kx_vgrid_write_data(). Returns 0 or -1.
+  // record layout for kx_vgrid_write_data(). Returns 0, or -1 also for a grid that would be read
+  // back as another.
   int (*write_header)(kx_vgrid* grid);
 };
 

@@ -37,6 +37,12 @@ std::optional<double> OnAxis(const GridAxis& axis, double degrees) {
   return std::nullopt;
 }
 
+// The seam of a global grid lies at both of its ends, and clipping may have left either.
+std::optional<double> OnLongitudes(const kx_vgrid& grid, double degrees) {
+  if (const std::optional<double> lon = OnAxis(grid.lon, degrees)) return lon;
+  return OnAxis(grid.lon, degrees < grid.cm ? degrees + 360 : degrees - 360);
+}
+
 }  // namespace
 
 double kx_vgrid_evaluate(int interpolation, double t, double u, const float* window) {
@@ -80,7 +86,7 @@ int kx_vgrid_transform(const kx_vgrid* grid, double angularFactor, double refere
       radians = kx_angle_normalize_near(radians, referenceLongitude * kRadiansPerDegree);
     }
     radians = kx_angle_normalize_near(radians, grid->cm * kRadiansPerDegree);
-    const auto lon = OnAxis(grid->lon, radians * kDegreesPerRadian);
+    const auto lon = OnLongitudes(*grid, radians * kDegreesPerRadian);
     const auto lat = OnAxis(grid->lat, points[1] * angularFactor * kDegreesPerRadian);
     double value;
     if (!lon || !lat || interpolate(grid, *lon, *lat, &value) != 0) continue;

@@ -79,6 +79,7 @@ TEST(Transformations, BadTextsAreRefusedWithOrWithoutARecord) {
       {Replaced(kAdjhcsWkt, kArrayWkt + ",", ""), 428},
       {Replaced(kArrayWkt, ",6,", ",5,"), 425},
       {R"(ARRAY["a",17,1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17])", 425},
+      {R"(ARRAY["a",1,1e999])", 425},
       {R"(ARRAY["a",0])", 310},
       {R"(ARRAY["a",DISPNAME["b"]])", 448},
       {Replaced(xml(kArrayWkt), "\"6\"", "\"7\""), 425},
@@ -158,6 +159,11 @@ TEST(Transformations, ARecordsDatasetGetsItsPrefixAndTheSystemsTheirCodes) {
   EXPECT_EQ(read->code, 1241);
   EXPECT_EQ(kx_geogtran_set_parameter_value(read.get(), KX_PAR_DATASET, 1), 0);
   EXPECT_EQ(read->code, -1);
+
+  kx_err err;
+  strcpy(record.values.geogtran.dataset, std::string(75, 'x').c_str());
+  EXPECT_FALSE(kx_factory_build_from_record(0, KX_TYPE_GEOGTRAN, "", &record, &err));
+  EXPECT_EQ(err.code, KX_ERR_ARG_NAME_TOO_LONG) << "cut short, it would name another file";
 }
 
 }  // namespace

@@ -131,6 +131,23 @@ INSTANTIATE_TEST_SUITE_P(Grids, EveryGridMethod,
                                          "GEOID", "VDATUM", "VERTCON", "VTGridFile"),
                          [](const auto& method) { return method.param; });
 
+TEST_F(GridTest, ANodeThatIsNoNumberShiftsNoPoint) {
+  Bytes sound(false), damaged(false);
+  sound.Put<float>(Saddle(22, 43));  // No other node has this value.
+  damaged.Put<float>(NAN);
+  for (const char* method : {"GEOCON", "NADCON", "NTv2"}) {
+    const std::string name = SaveGridOf(method);
+    std::vector<uint8_t> bytes = LoadFile(Path(name));
+    std::ranges::copy(damaged, std::ranges::find_end(bytes, sound).begin());
+    Save(name, bytes);
+    GridTransformation grid(method);
+    ASSERT_EQ(grid.Load(), KX_LOAD_DONE);
+    EXPECT_FALSE(grid.Forward({21.9, 42.9})) << method;
+    EXPECT_FALSE(grid.Inverse({21.9, 42.9})) << method;
+    EXPECT_TRUE(grid.Forward({15, 41})) << method;
+  }
+}
+
 TEST_F(GridTest, AShiftFallsToZeroAcrossTheMargin) {
   for (const char* method : {"NADCON", "NTv2"}) {
     SaveGridOf(method);

@@ -99,6 +99,17 @@ TEST_F(Ntv2, ClippingDropsFamiliesAndCutsChildrenOnTheirParentsLines) {
   EXPECT_EQ(m_code, KX_NTV2_EXTENT);
 }
 
+// Neither the depth nor the number of the sub-grids may be a burden.
+TEST_F(Ntv2, ALongChainOfSubgridsOpens) {
+  constexpr int kCount = 20000;
+  std::vector<Subfile> chain;
+  for (int i = 0; i < kCount; ++i) {
+    const std::string parent = i + 1 < kCount ? std::to_string(i + 1) : "NONE";
+    chain.push_back({std::to_string(i), parent, {10, 40, 1, 2, 2}, i == 0 ? 10.0 : 0.0});
+  }
+  EXPECT_EQ(MoreNorth(Open(Ntv2File(false, chain)), 10.5, 40.5), 10);
+}
+
 TEST_F(Ntv2, RefusesWithTheReason) {
   const Bytes sound = Ntv2File(false);
   const std::pair<std::vector<uint8_t>, int> cases[] = {
@@ -140,6 +151,13 @@ TEST_F(Ntv2, TheCheckReportsAndRepairs) {
             "    ncols       = 25\n    num         = 5\n");
   EXPECT_EQ(m_code, KX_NTV2_DELTA);
   EXPECT_EQ(MoreNorth(miscounted, 15, 41), -1);
+
+  bytes = Ntv2File(false);
+  bytes.resize(2 * kSubfileAt + 100 * kNtv2NodeSize);
+  const auto cutOff = Open(bytes);
+  EXPECT_THAT(Check(cutOff), HasSubstr("num         = 100\n"));
+  EXPECT_EQ(m_code, KX_NTV2_DELTA);
+  EXPECT_EQ(Write(cutOff, "x.gsb"), KX_NTV2_NODES_NOT_READ);
 
   EXPECT_EQ(
       Check(Open(Ntv2File(false, {{"A", "NONE", kSmall}, {"B", "A", {11, 40.5, 0.5, 3, 2}}}))),
@@ -189,6 +207,7 @@ TEST_F(Ntv2, NumberTexts) {
                                                   {45.000000000000014, "45.0"},
                                                   {0.1f, "0.1000000014901161"},
                                                   {1e-9, "0.000000001"},
+                                                  {1e-7f, "1.000000011686097e-07"},
                                                   {5e-10, "5e-10"},
                                                   {1e15, "1000000000000000.0"},
                                                   {1e20, "1e+20"}};

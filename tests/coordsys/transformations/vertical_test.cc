@@ -65,6 +65,8 @@ TEST_F(Vertical, AnAreaFindsAGlobalGridInEitherTurn) {
   const auto america = Loaded("EGM84", file, 0, Degrees(-95, 35, -75, 45));
   EXPECT_EQ(GridOf(america)->lon.count, 4);
   EXPECT_NEAR(america.Rise(-80, 40), -Saddle(280, 40), 1e-6);
+  const auto upToTheSeam = Loaded("EGM84", file, 0, Degrees(-15, 35, 0, 45));
+  EXPECT_NEAR(upToTheSeam.Rise(0, 40), -Saddle(360, 40), 1e-6);
   const auto acrossTheSeam = Loaded("EGM84", file, 0, Degrees(-15, 35, 15, 45));
   EXPECT_NEAR(acrossTheSeam.Rise(-10, 40), -Saddle(350, 40), 1e-6);
   EXPECT_NEAR(acrossTheSeam.Rise(10, 40), -Saddle(10, 40), 1e-6);
@@ -84,6 +86,12 @@ TEST_F(Vertical, TheEgm96SplineWidensItsCellsByRegion) {
   }
   const auto coarse = Loaded(method, VerticalFile(method, true, longitude, {0, 0, 1, 5, 5}));
   EXPECT_NEAR(coarse.Rise(2.25, 2), 2 + kAtAQuarter, 1e-9);
+  const auto fine = Loaded(method, VerticalFile(method, true, longitude, {8, 0, 0.125, 4, 4}));
+  EXPECT_NEAR(fine.Rise(8.375, 0), 8.25, 1e-9) << "the west edge must not enter at the east";
+  const Lattice tenDegrees = {0, -90, 10, 37, 19};
+  const auto older =
+      Loaded("EGM84_Natural_Spline", VerticalFile("EGM84", true, longitude, tenDegrees));
+  EXPECT_NEAR(older.Rise(22.5, 5), 20 + 10 * kAtAQuarter, 1e-9);
 }
 
 TEST_F(Vertical, WritesBackTheSameBytesAndAClippedGridThatLoads) {
@@ -108,9 +116,11 @@ TEST_F(Vertical, WritesBackTheSameBytesAndAClippedGridThatLoads) {
         EXPECT_FALSE(write(*format, GridOf(grid)));
         GridOf(grid)->file.Close();
       }
-      if (method == "EGM84") continue;
+      const bool fromNorth = GridOf(grid)->lat_dir == KX_VGRID_NORTH_TO_SOUTH;
+      EXPECT_FALSE(write(fromNorth ? kGeoidFormat : kEgm96Format, GridOf(grid))) << "upside down";
       grid.Load(KX_GRID_IN_MEMORY, Degrees(11, 41, 30, 42));
-      ASSERT_TRUE(write(*format, GridOf(grid)));
+      ASSERT_EQ(write(*format, GridOf(grid)), method != "EGM84");
+      if (method == "EGM84") continue;
       Save(name, LoadFile(Path("copy")));
       ASSERT_EQ(grid.Load(KX_GRID_ON_DEMAND), KX_LOAD_DONE);
       EXPECT_EQ(grid.Rise(15.3, 41.2), rise);
