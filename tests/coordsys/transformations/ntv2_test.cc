@@ -99,6 +99,15 @@ TEST_F(Ntv2, ClippingDropsFamiliesAndCutsChildrenOnTheirParentsLines) {
   EXPECT_EQ(m_code, KX_NTV2_EXTENT);
 }
 
+TEST_F(Ntv2, BoundsAndShiftsAreInTheUnitOfTheFile) {
+  for (const auto& [unit, seconds] : {std::pair{"MINUTES", 60.0}, {"DEGREES", 3600.0}}) {
+    double point[] = {15 * seconds, 41 * seconds};
+    ASSERT_EQ(kx_ntv2_forward(Open(Patched(Ntv2File(false), 56, unit)).get(), 1, 1, point), 1);
+    EXPECT_NEAR(point[0] / seconds, 15 + Slope(15, 41) / 3600, 1e-12) << unit;
+    EXPECT_NEAR(point[1] / seconds, 41 + Saddle(15, 41) / 3600, 1e-12) << unit;
+  }
+}
+
 // Neither the depth nor the number of the sub-grids may be a burden.
 TEST_F(Ntv2, ALongChainOfSubgridsOpens) {
   constexpr int kCount = 20000;

@@ -40,6 +40,18 @@ TEST_F(Vertical, EachTypeReproducesPolynomialsOfItsDegree) {
   EXPECT_EQ(GridTransformation("VTGridFile", 1e10).Load(), KX_LOAD_FAILED);
 }
 
+TEST_F(Vertical, TheHeightFactorsStandAroundTheShift) {
+  const auto loaded = Loaded("GEOID", VerticalFile("GEOID", false));
+  const auto convert = [&](int direction) {
+    const double point[] = {15, 41};
+    double height = 10;
+    kx_vgrid_transform(GridOf(loaded), kRadiansPerDegree, 0, 2, 3, direction, 1, point, &height);
+    return height;
+  };
+  EXPECT_NEAR(convert(KX_VGRID_FORWARD), (10 * 2 - Saddle(15, 41)) * 3, 1e-6);
+  EXPECT_NEAR(convert(KX_VGRID_INVERSE), (10 * 3 + Saddle(15, 41)) * 2, 1e-6);
+}
+
 TEST_F(Vertical, EmptyNodesMoveNoHeight) {
   for (const auto& [method, mark] : {std::pair{"VDATUM", -88.8888}, {"VERTCON", 9.999}}) {
     const Surface holed = [mark = mark](double lon, double lat) {
