@@ -15,8 +15,8 @@
 // full disk and a damaged file, arrive as a plain kFailure: docs/errors.md tells them apart.
 //
 // Folders. The path of a Cartovault is Unicode, and reaches the file system as UTF-8 in any locale.
-// std::filesystem::path::wstring() throws at a letter beyond ASCII: copy the letters of u32string()
-// instead, as examples/quickstart.cc does.
+// std::filesystem::path throws when it converts a letter beyond ASCII to or from std::wstring: go
+// through std::u32string, as examples/quickstart.cc does.
 //
 // Datasets. A table with a geometry field is a feature class. Feature classes of one spatial
 // reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or

@@ -32,7 +32,7 @@ TEST_F(CartovaultTest, EverySpellingOfAFolderSharesOneCatalogue) {
   ASSERT_EQ(m_vault.OpenTable(L"\\t", table), kOk);
   // A second catalogue would be refused by this lock, as another process is.
   ASSERT_EQ(table.SetWriteLock(), kOk);
-  fs::create_directory_symlink(m_path, m_folder.Narrow("link"));
+  fs::create_directory_symlink(m_vaultFolder, m_folder.Narrow("link"));
   for (const std::wstring& path : {m_path + L"/", m_path + L"/../test.kvt", PathOf("link")}) {
     Cartovault other;
     ASSERT_EQ(OpenCartovault(path, other), kOk);
@@ -95,8 +95,8 @@ TEST_F(CartovaultTest, ARowWithQualifiedColumnsIsWrittenLikeAnyOther) {
 }
 
 TEST_F(CartovaultTest, AFolderThatWasReplacedWhileOpenIsNotTakenForTheOldOne) {
-  fs::rename(m_path, PathOf("old.kvt"));
-  fs::copy(PathOf("old.kvt"), m_path);
+  fs::rename(m_vaultFolder, m_folder.Narrow("old.kvt"));
+  fs::copy(m_folder.Narrow("old.kvt"), m_vaultFolder);
   Cartovault other;
   EXPECT_EQ(OpenCartovault(m_path, other), kSchemaLockConflict);
   EXPECT_EQ(DeleteCartovault(m_path), kSchemaLockConflict);
@@ -135,7 +135,7 @@ TEST_F(CartovaultTest, ObjectsOutliveWhatTheyCameFrom) {
   EXPECT_TRUE(fields.GetFieldName(2, text) == kOk && text == L"B");
   EXPECT_EQ(table.Update(row), kUnexpected);
   EXPECT_EQ(rows.Next(row), kUnexpected);
-  for (const auto& entry : fs::directory_iterator(m_path)) {
+  for (const auto& entry : fs::directory_iterator(m_vaultFolder)) {
     EXPECT_NE(entry.path().extension(), ".lock") << entry.path();
   }
 }
@@ -147,7 +147,7 @@ TEST_F(CartovaultTest, DeletingClosesEveryUserInThisProcess) {
   ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
   ASSERT_EQ(table.Search(L"*", L"", true, rows), kOk);
   EXPECT_EQ(DeleteCartovault(m_path), kOk);
-  EXPECT_FALSE(fs::exists(m_path));
+  EXPECT_FALSE(fs::exists(m_vaultFolder));
   EXPECT_EQ(m_vault.OpenTable(L"T", table), kUnexpected);
   EXPECT_EQ(table.SetWriteLock(), kUnexpected);
   EXPECT_EQ(CreateCartovault(m_path, m_vault), kOk);

@@ -234,7 +234,9 @@ TEST_F(DatasetsTest, ACursorReadsOnAcrossACompaction) {
   Run(L"DELETE FROM Roads WHERE K < 298 AND K > 1");
   const auto folderSize = [&] {
     uintmax_t size = 0;
-    for (const auto& file : std::filesystem::directory_iterator(m_path)) size += file.file_size();
+    for (const auto& file : std::filesystem::directory_iterator(m_vaultFolder)) {
+      size += file.file_size();
+    }
     return size;
   };
   const uintmax_t before = folderSize();

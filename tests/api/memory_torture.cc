@@ -228,7 +228,8 @@ void CheckDatasets(Scene& scene, const std::wstring& parent) {
 void CheckAftermath(Scene& scene, const Operation& operation, int result) {
   if (operation.run == DeleteAll && OpenCartovault(scene.path, scene.vault) != kOk) {
     DeleteAll(scene);
-    Require(!fs::exists(scene.path) || fs::is_empty(scene.path), "the remains cannot be deleted");
+    const fs::path remains = tabrinx::FilePath(scene.path);
+    Require(!fs::exists(remains) || fs::is_empty(remains), "the remains cannot be deleted");
     return;
   }
   CheckNoLockIsLeft(scene.path);
@@ -246,10 +247,11 @@ void CheckAftermath(Scene& scene, const Operation& operation, int result) {
   OpenTable(scene);
   Require(CheckedKeys(scene) == keys, "the rows after reopening");
   CheckDatasets(scene, L"\\");
-  if (result < 0 && fs::exists(scene.otherPath)) {
+  if (result < 0 && fs::exists(tabrinx::FilePath(scene.otherPath))) {
     Require(CreateCartovault(scene.otherPath, scene.other) == kOk, "the remains are in the way");
   }
-  Require(DeleteCartovault(scene.path) == kOk && !fs::exists(scene.path), "a file is still open");
+  Require(DeleteCartovault(scene.path) == kOk && !fs::exists(tabrinx::FilePath(scene.path)),
+          "a file is still open");
 }
 
 // Runs the operation on a copy of `original`; returns how many allocations it asked for.

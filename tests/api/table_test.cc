@@ -182,7 +182,7 @@ TEST_F(TableTest, RowsChangeUnderAnOpenCursor) {
 
 TEST_F(TableTest, EachTableCountsItsOwnLocks) {
   Make(L"A INTEGER");
-  const std::filesystem::path label = m_path + L"/T.wr.lock";
+  const std::filesystem::path label = m_vaultFolder / "T.wr.lock";
   ASSERT_EQ(m_table.SetWriteLock(), kOk);
   ASSERT_EQ(m_table.SetWriteLock(), kOk);
   {

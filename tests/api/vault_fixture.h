@@ -33,7 +33,8 @@ class VaultTest : public testing::Test {
   }
 
   const tabrinx::ScratchFolder m_folder;
-  const std::wstring m_path = PathOf("test.kvt");
+  const std::filesystem::path m_vaultFolder = m_folder.Narrow("test.kvt");
+  const std::wstring m_path = tabrinx::ApiPath(m_vaultFolder);
   Cartovault m_vault;
 };
 

@@ -11,4 +11,9 @@ inline std::wstring ApiPath(const std::filesystem::path& path) {
   return {letters.begin(), letters.end()};
 }
 
+// The way back, on which the constructor of path would throw likewise.
+inline std::filesystem::path FilePath(const std::wstring& path) {
+  return std::u32string(path.begin(), path.end());
+}
+
 }  // namespace tabrinx
