@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -35,5 +36,14 @@ class FileMapping {
   int64_t m_begin = 0;
   int64_t m_end = 0;
 };
+
+// Changes eight bytes of a mapping with a single instruction, which no kill can cut in two. Earlier
+// stores come before it, and later ones after it.
+inline void StoreInOneStep(uint8_t* address, uint64_t value) {
+  using UnalignedWord [[gnu::aligned(1), gnu::may_alias]] = uint64_t;
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  *reinterpret_cast<volatile UnalignedWord*>(address) = value;
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+}
 
 }  // namespace tabrinx

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <span>
+#include <type_traits>
 
 #include "platform/unicode_tables.h"
 
@@ -49,6 +50,60 @@ char32_t NextUtf8Sequence(std::string_view text, size_t* index) {
   return c;
 }
 
+// Most texts are long runs of characters that are the same number in every encoding: those below
+// `kLimit`. Blocks of a fixed length let the compiler take each in a few instructions.
+constexpr size_t kBlockLength = 16;
+constexpr uint32_t kAsciiLimit = 0x80;
+// A power of two below the surrogates.
+constexpr uint32_t kOneUnitLimit = 0x8000;
+
+template <uint32_t kLimit, class Char>
+bool IsPlainBlock(const Char* block) {
+  std::make_unsigned_t<Char> bits = 0;
+  for (size_t i = 0; i < kBlockLength; ++i) bits |= block[i];
+  return bits < kLimit;
+}
+
+template <class From, class To>
+void CopyBlock(const From* __restrict block, To* __restrict out) {
+  for (size_t i = 0; i < kBlockLength; ++i) out[i] = static_cast<To>(block[i]);
+}
+
+// Walks `text`. Each plain block goes to `takeBlock`. Elsewhere `takeOne` is called with the index
+// of a character, and moves it past that.
+template <uint32_t kLimit, class Char>
+void WalkInBlocks(std::basic_string_view<Char> text, auto takeBlock, auto takeOne) {
+  for (size_t i = 0; i < text.size();) {
+    if (text.size() - i >= kBlockLength && IsPlainBlock<kLimit>(text.data() + i)) {
+      takeBlock(text.data() + i);
+      i += kBlockLength;
+      continue;
+    }
+    for (const size_t end = std::min(i + kBlockLength, text.size()); i < end;) takeOne(&i);
+  }
+}
+
+// The same into `out`, which `putOne` is given too and returns moved on. Returns the end.
+template <uint32_t kLimit, class From, class To>
+To* ConvertInBlocks(std::basic_string_view<From> text, To* out, auto putOne) {
+  const auto copy = [&](const From* block) {
+    CopyBlock(block, out);
+    out += kBlockLength;
+  };
+  WalkInBlocks<kLimit>(text, copy, [&](size_t* index) { out = putOne(index, out); });
+  return out;
+}
+
+char* PutUtf8Sequence(char32_t c, char* out) {
+  if (IsHighSurrogate(c) || IsLowSurrogate(c)) c = kReplacement;
+  const int following = Utf8Bytes(c) - 1;
+  *out++ = static_cast<char>(0xFF80 >> following | c >> 6 * following);
+  for (int shift = 6 * (following - 1); shift >= 0; shift -= 6) {
+    *out++ = static_cast<char>(0x80 | (c >> shift & 0x3F));
+  }
+  return out;
+}
+
 template <class Run>
 const Run* FindRun(std::span<const Run> runs, char16_t c) {
   const auto run = std::ranges::lower_bound(runs, c, {}, &Run::last);
@@ -63,38 +118,30 @@ char16_t MapCase(std::span<const unicode_internal::CaseRun> runs, char16_t c) {
 }  // namespace
 
 size_t EncodeUtf8(TextView text, char* out) {
-  char* next = out;
-  for (size_t i = 0; i < text.size();) {
-    if (text[i] < 0x80) {
-      *next++ = static_cast<char>(text[i++]);
-      continue;
-    }
-    char32_t c = NextCodePoint(text, &i);
-    if (IsHighSurrogate(c) || IsLowSurrogate(c)) c = kReplacement;
-    const int following = Utf8Bytes(c) - 1;
-    *next++ = static_cast<char>(0xFF80 >> following | c >> 6 * following);
-    for (int shift = 6 * (following - 1); shift >= 0; shift -= 6) {
-      *next++ = static_cast<char>(0x80 | (c >> shift & 0x3F));
-    }
-  }
-  return next - out;
+  const auto putOne = [text](size_t* index, char* next) {
+    if (text[*index] >= kAsciiLimit) return PutUtf8Sequence(NextCodePoint(text, index), next);
+    *next = static_cast<char>(text[(*index)++]);
+    return next + 1;
+  };
+  return ConvertInBlocks<kAsciiLimit>(text, out, putOne) - out;
 }
 
 size_t DecodeUtf8(std::string_view text, char16_t* out) {
-  char16_t* next = out;
-  for (size_t i = 0; i < text.size();) {
-    if (static_cast<uint8_t>(text[i]) < 0x80) {
-      *next++ = text[i++];
-    } else {
-      next = PutCodePoint(NextUtf8Sequence(text, &i), next);
+  const auto putOne = [text](size_t* index, char16_t* next) {
+    if (static_cast<uint8_t>(text[*index]) >= kAsciiLimit) {
+      return PutCodePoint(NextUtf8Sequence(text, index), next);
     }
-  }
-  return next - out;
+    *next = text[(*index)++];
+    return next + 1;
+  };
+  return ConvertInBlocks<kAsciiLimit>(text, out, putOne) - out;
 }
 
 size_t Utf8Length(TextView text) {
   size_t length = 0;
-  for (size_t i = 0; i < text.size();) length += Utf8Bytes(NextCodePoint(text, &i));
+  WalkInBlocks<kAsciiLimit>(
+      text, [&](const char16_t*) { length += kBlockLength; },
+      [&](size_t* index) { length += Utf8Bytes(NextCodePoint(text, index)); });
   return length;
 }
 
@@ -112,9 +159,11 @@ std::u16string FromUtf8(std::string_view text) {
 
 void AssignWide(TextView text, std::wstring* out) {
   out->resize(text.size());
-  wchar_t* next = out->data();
-  for (size_t i = 0; i < text.size();) *next++ = static_cast<wchar_t>(NextCodePoint(text, &i));
-  out->resize(next - out->data());
+  const auto putOne = [text](size_t* index, wchar_t* next) {
+    *next = static_cast<wchar_t>(NextCodePoint(text, index));
+    return next + 1;
+  };
+  out->resize(ConvertInBlocks<kOneUnitLimit>(text, out->data(), putOne) - out->data());
 }
 
 std::wstring ToWide(TextView text) {
@@ -124,14 +173,21 @@ std::wstring ToWide(TextView text) {
 }
 
 size_t Utf16Length(std::wstring_view text) {
-  return text.size() +
-         std::ranges::count_if(text, [](wchar_t c) { return c >= 0x10000 && c <= 0x10FFFF; });
+  size_t length = text.size();
+  const auto countOne = [&](size_t* index) {
+    const wchar_t c = text[(*index)++];
+    length += c >= 0x10000 && c <= 0x10FFFF;
+  };
+  WalkInBlocks<kOneUnitLimit>(
+      text, [](const wchar_t*) {}, countOne);
+  return length;
 }
 
 size_t EncodeUtf16(std::wstring_view text, char16_t* out) {
-  char16_t* next = out;
-  for (wchar_t c : text) next = PutCodePoint(static_cast<char32_t>(c), next);
-  return next - out;
+  const auto putOne = [text](size_t* index, char16_t* next) {
+    return PutCodePoint(static_cast<char32_t>(text[(*index)++]), next);
+  };
+  return ConvertInBlocks<kOneUnitLimit>(text, out, putOne) - out;
 }
 
 std::u16string FromWide(std::wstring_view text) {

@@ -113,6 +113,9 @@ class Datafile {
   virtual bool IsWritable() const { return false; }
   // Reads anew all that another process may have changed.
   virtual HRESULT Refresh() { return S_OK; }
+  // The same for a read lock that has just been granted. Keeps the caches if it can tell that
+  // nobody has written since the last such call.
+  virtual HRESULT RefreshForReading() { return Refresh(); }
   // Ends a run of changes; due before the last write lock is given back. Cheap without changes.
   virtual HRESULT Flush() = 0;
   // Says that a field of the table's own field set was altered in place.

@@ -39,7 +39,7 @@ struct StorageParameters {
 //
 // The catalogue's share of the write protocol, for a table that is open and in its cache:
 //  - after the first read, write, edit or exclusive schema lock is granted it calls
-//    Datafile::Refresh;
+//    Datafile::Refresh, or for a read lock Datafile::RefreshForReading;
 //  - before the last write lock is given back it calls Datafile::Flush, while HoldsLock still
 //    answers true.
 // A table that is asked to write while the write lock is not held takes it for that one call.
@@ -123,6 +123,8 @@ class TableLockHolder {
     m_held = !FAILED(result);
     return result;
   }
+
+  bool IsHeld() const { return m_held; }
 
   // Giving back the last write lock flushes the table. A failure of that takes no row back: the
   // next holder derives what is missing. So it must not pass for a failed change, which gets

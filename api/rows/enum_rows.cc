@@ -30,6 +30,7 @@ HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
   if (command->AsSelect() == nullptr) return command->Execute();
 
   std::unique_ptr<SqlSelectCommand> select(command.release()->AsSelect());
+  select->FreeBothLocksAtEndOfRows();
   RETURN_IF_FAILED(select->Open());
   if (filter != nullptr && !filter->IsEmpty()) {
     select->GetQueryContext().m_spatialPredicate.SetEnvelopeFilter(

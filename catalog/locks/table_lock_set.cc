@@ -4,12 +4,14 @@
 //   4097                shared by the holders of a write or exclusive schema lock on any table
 //   4098 + 3 * hash     three bytes for each table, by the hash of its name:
 //
-//                         rows        edit        schema
-//     read                shared                  shared
+//                         edit        rows        schema
+//     read                            shared      shared
 //     write               exclusive   exclusive   shared
-//     edit                            exclusive   shared
+//     edit                exclusive               shared
 //     shared schema                               shared
 //     exclusive schema                            exclusive
+//
+// In this order the bytes of a read lock are neighbours, and take one system call.
 
 #include "catalog/locks/table_lock_set.h"
 
@@ -25,9 +27,9 @@ namespace {
 using enum ByteLock;
 
 // In the order of LockKind.
-constexpr ByteLock kBytesOfKind[][3] = {{kShared, kNone, kShared},
+constexpr ByteLock kBytesOfKind[][3] = {{kNone, kShared, kShared},
                                         {kExclusive, kExclusive, kShared},
-                                        {kNone, kExclusive, kShared},
+                                        {kExclusive, kNone, kShared},
                                         {kNone, kNone, kShared},
                                         {kNone, kNone, kExclusive}};
 

@@ -200,7 +200,8 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
   if (table == nullptr || !table->IsOpen()) return S_OK;
-  const HRESULT result = Guarded([&] { return table->Refresh(); });
+  const HRESULT result = Guarded(
+      [&] { return kind == LockKind::kRead ? table->RefreshForReading() : table->Refresh(); });
   if (FAILED(result)) m_locks.FreeLock(name, kind);
   return FirstFailure(result, S_OK);
 }

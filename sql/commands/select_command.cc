@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "sql/statements.h"
 #include "system/objects/error_manager.h"
@@ -16,13 +17,26 @@ SqlSelectCommand::SqlSelectCommand(Catalog* catalog, SqlSelectStatement& stateme
       m_schemaLock(catalog, m_tableName, LockKind::kSharedSchema),
       m_readLock(catalog, m_tableName, LockKind::kRead) {}
 
-SqlSelectCommand::~SqlSelectCommand() = default;
+// The read lock covers the byte of the schema lock, so in this order one system call frees both.
+SqlSelectCommand::~SqlSelectCommand() {
+  if (m_readLock.IsHeld()) m_schemaLock.Release();
+}
+
+// Likewise one call takes both, if the read lock comes first. But a refusal is to be reported as
+// that of the schema lock, where both are refused. A system table would be waited for twice.
+HRESULT SqlSelectCommand::TakeLocks() {
+  if (!StartsWithNoCase(m_tableName, kSystemTablePrefix)) {
+    const ErrorSilencer silencer;
+    m_readLock.Acquire();
+  }
+  RETURN_IF_FAILED(m_schemaLock.Acquire());
+  return m_readLock.Acquire();
+}
 
 HRESULT SqlSelectCommand::Open() {
   if (m_state != State::kCreated) return E_UNEXPECTED;
   if (m_statement.tables->tables.size() > 1) return E_FAIL;
-  RETURN_IF_FAILED(m_schemaLock.Acquire());
-  RETURN_IF_FAILED(m_readLock.Acquire());
+  RETURN_IF_FAILED(TakeLocks());
   HRESULT result =
       m_catalogQuery.PrepareQuery(m_statement, OpenMode::kReadOnly, m_queryContext, &m_datafile);
   if (FAILED(result)) return ReportError(result, m_tableName);
@@ -72,6 +86,7 @@ void SqlSelectCommand::Finish() {
   m_state = State::kFinished;
   m_queryContext.m_formatContext.reset();
   m_queryContext.m_enumerator.reset();
+  if (m_endsWithRows) m_schemaLock.Release();
   m_readLock.Release();
   m_datafile.reset();
 }

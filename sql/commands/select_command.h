@@ -39,6 +39,9 @@ class SqlSelectCommand final : public SqlCommandFor<SqlSelectStatement> {
   QueryContext& GetQueryContext() { return m_queryContext; }
   // Between Open and Execute: the caller wants to know of each row only that it is there.
   void IgnoreColumns();
+  // For a caller who drops the command at the end of the rows: the schema lock then goes together
+  // with the read lock, which is cheaper.
+  void FreeBothLocksAtEndOfRows() { m_endsWithRows = true; }
 
   // Null before Open and after the end of the rows.
   Datafile* GetDatafile() const { return m_datafile.get(); }
@@ -52,9 +55,11 @@ class SqlSelectCommand final : public SqlCommandFor<SqlSelectStatement> {
  private:
   enum class State { kCreated, kOpened, kReading, kFinished };
 
+  HRESULT TakeLocks();
   void Finish();
 
   State m_state = State::kCreated;
+  bool m_endsWithRows = false;
   std::u16string m_tableName;
   CatalogQuery m_catalogQuery;
   TableLockHolder m_schemaLock;

@@ -153,6 +153,7 @@ void IndexManager::BuildLostIndexes() {
 }
 
 HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize) {
+  RETURN_IF_FAILED(m_table->AnnounceChange());
   m_allFilesMarked = false;
   const HRESULT fed = FeedRows(descriptors);
   HRESULT firstFailure = S_OK;

@@ -40,6 +40,9 @@ class IndexedTable {
   // True under the write lock and while the table is being created. Otherwise the indexes write,
   // build and delete nothing.
   virtual bool MayWrite() = 0;
+  // Due before an index is built outside a change of the table, as for a query: it tells other
+  // processes that their caches are out of date. After a failure nothing may be written.
+  virtual HRESULT AnnounceChange() = 0;
   // Stores the table header now: the grid sizes of the shape field's definition were changed.
   virtual HRESULT SaveGridSizes() = 0;
 

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "platform/little_endian.h"
 
@@ -34,8 +35,30 @@ constexpr int64_t kMaxSkippedGap = 4096;
 
 // Longer records are worth a system call of their own, and not worth an extra copy.
 constexpr int64_t kMaxShortRecord = 16 * 1024;
-constexpr int64_t kMinReservation = 2 * kMaxShortRecord;
+
+// For longer records, making the pages of a mapping writable costs more than the writes it saves.
+constexpr int64_t kMaxMappedRecord = 400;
+constexpr int64_t kMinReservation = 32 * 1024;
 constexpr int64_t kMaxReservation = 2 * 1024 * 1024;
+constexpr int64_t kStretchSize = 256 * 1024;
+constexpr int64_t kWordSize = sizeof(uint64_t);
+
+int64_t SizeOf(RecordFile::Pieces pieces) {
+  int64_t size = 0;
+  for (const auto piece : pieces) size += std::ssize(piece);
+  return size;
+}
+
+// Reserving also fills the holes that a copying program may have left, and populating finds the
+// pages whose use would raise a signal. After a refusal nothing is mapped.
+bool MapReserved(File& file, int64_t position, int64_t length, FileMapping* mapping) {
+  mapping->Unmap();
+  if (!file.Reserve(position, length)) return false;
+  if (!mapping->Map(file.GetDescriptor(), position, length)) return false;
+  if (mapping->Populate()) return true;
+  mapping->Unmap();
+  return false;
+}
 
 }  // namespace
 
@@ -179,7 +202,7 @@ bool RecordFile::WriteBytes(int64_t position, std::span<const uint8_t> bytes) {
   return true;
 }
 
-bool RecordFile::Write(int64_t position, std::initializer_list<std::span<const uint8_t>> pieces) {
+bool RecordFile::Write(int64_t position, Pieces pieces) {
   m_joinBuffer.clear();
   for (const std::span<const uint8_t> piece : pieces) {
     if (std::ssize(piece) <= kMaxShortRecord) {
@@ -194,24 +217,71 @@ bool RecordFile::Write(int64_t position, std::initializer_list<std::span<const u
   return WriteBytes(position, m_joinBuffer);
 }
 
+bool RecordFile::Overwrite(int64_t position, Pieces pieces) {
+  if (SizeOf(pieces) > kMaxMappedRecord) return Write(position, pieces);
+  m_joinBuffer.clear();
+  for (const auto piece : pieces) ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), piece.size());
+  return StoreDifference(position, m_joinBuffer) || WriteBytes(position, m_joinBuffer);
+}
+
+// A kill can tear a copy into a mapping, but not a single store. So this serves only where all
+// bytes that change lie in one word within a page. False, with nothing written, anywhere else.
+bool RecordFile::StoreDifference(int64_t position, std::span<const uint8_t> bytes) {
+  const int64_t size = std::ssize(bytes);
+  if (position + size > m_size) return false;
+  const uint8_t* old = View(position, size);
+  if (old == nullptr) return false;
+  int64_t first = 0;
+  int64_t last = size - 1;
+  while (first < last && bytes[first] == old[first]) ++first;
+  while (last > first && bytes[last] == old[last]) --last;
+  const std::span<const uint8_t> changed = bytes.subspan(first, last - first + 1);
+
+  // The word may take in bytes of a neighbour, which keep their values.
+  const int64_t begin = position + first;
+  const int64_t pageEnd = (begin / kSmallestPageSize + 1) * kSmallestPageSize;
+  const int64_t wordBegin = std::min(begin, std::min(pageEnd, m_size) - kWordSize);
+  if (begin + std::ssize(changed) > wordBegin + kWordSize) return false;
+  uint8_t* address = FindInStretch(wordBegin, kWordSize);
+  if (address == nullptr) return false;
+
+  uint8_t word[kWordSize];
+  std::memcpy(word, address, kWordSize);
+  std::ranges::copy(changed, word + (begin - wordBegin));
+  StoreInOneStep(address, LoadLittleEndian<uint64_t>(word));
+  UpdateWindows(begin, changed);
+  return true;
+}
+
+bool RecordFile::WriteUnused(int64_t position, int64_t recordSize, Pieces pieces) {
+  uint8_t* address =
+      recordSize <= kMaxMappedRecord ? FindInStretch(position, SizeOf(pieces)) : nullptr;
+  if (address == nullptr) return Write(position, pieces);
+  CopyToMapping(address, position, pieces);
+  return true;
+}
+
 bool RecordFile::Append(int64_t position, std::span<const uint8_t> head,
                         std::span<const uint8_t> data) {
-  const int64_t size = std::ssize(head) + std::ssize(data);
-  if (!m_mapping.Covers(position, size) && !MapForAppending(position, size)) {
+  const int64_t size = SizeOf({head, data});
+  if (!m_appendMapping.Covers(position, size) && !MapForAppending(position, size)) {
     return Write(position, {head, data});
   }
-  uint8_t* record = m_mapping.At(position);
-  std::ranges::copy(data, std::ranges::copy(head, record).out);
-  UpdateWindows(position, {record, static_cast<size_t>(size)});
+  CopyToMapping(m_appendMapping.At(position), position, {head, data});
   return true;
+}
+
+void RecordFile::CopyToMapping(uint8_t* address, int64_t position, Pieces pieces) {
+  uint8_t* end = address;
+  for (const auto piece : pieces) end = std::ranges::copy(piece, end).out;
+  UpdateWindows(position, {address, end});
 }
 
 // A refusal is no failure: the plain write that follows may still find room for the one record.
 bool RecordFile::MapForAppending(int64_t position, int64_t size) {
-  if (size > kMaxShortRecord || ++m_unmappedAppends <= kWritesBeforeMapping) return false;
+  if (size > kMaxMappedRecord || ++m_unmappedAppends <= kWritesBeforeMapping) return false;
   const int64_t length = std::clamp(2 * m_lastReservation, kMinReservation, kMaxReservation);
-  if (!m_file.Reserve(position, length) ||
-      !m_mapping.Map(m_file.GetDescriptor(), position, length) || !m_mapping.Populate()) {
+  if (!MapReserved(m_file, position, length, &m_appendMapping)) {
     StopMapping();
     m_file.IsCurrent(&m_size);
     return false;
@@ -221,10 +291,29 @@ bool RecordFile::MapForAppending(int64_t position, int64_t size) {
   return true;
 }
 
+// The address of bytes within the file for a write, or null when that is to be a system call. Only
+// a run of writes into one stretch is worth a mapping.
+uint8_t* RecordFile::FindInStretch(int64_t position, int64_t size) {
+  if (m_stretchMapping.Covers(position, size)) {
+    m_stretchWrites = 0;
+    return m_stretchMapping.At(position);
+  }
+  const int64_t begin = position - position % kStretchSize;
+  if (std::exchange(m_stretchBegin, begin) != begin) m_stretchWrites = 0;
+  if (++m_stretchWrites <= kWritesBeforeMapping) return nullptr;
+
+  m_stretchWrites = 0;
+  // The last record that begins in the stretch may reach out of it. The file does not grow.
+  const int64_t end = std::min(begin + kStretchSize + kMaxMappedRecord, m_size);
+  if (position + size > end) return nullptr;
+  if (!MapReserved(m_file, begin, end - begin, &m_stretchMapping)) return nullptr;
+  return m_stretchMapping.At(position);
+}
+
 void RecordFile::StopMapping() {
-  m_mapping.Unmap();
-  m_unmappedAppends = 0;
-  m_lastReservation = 0;
+  m_appendMapping.Unmap();
+  m_stretchMapping.Unmap();
+  m_unmappedAppends = m_lastReservation = m_stretchWrites = 0;
 }
 
 bool RecordFile::Reserve(int64_t length) {

@@ -31,9 +31,9 @@ struct FileHeader {
   int64_t tableHeaderPosition = 0;
 };
 
-// The bytes of a data file: reads ahead for scans and appends through a mapping, so that neither
-// costs a system call for each record. Where records go is the business of the TableSubfile that
-// owns this object. Failures leave a FileError in GetLastError().
+// The bytes of a data file: reads ahead for scans and makes runs of short writes through mappings,
+// so that neither costs a system call for each record. Where records go is the business of the
+// TableSubfile that owns this object. Failures leave a FileError in GetLastError().
 class RecordFile {
  public:
   bool Open(std::u16string_view path, SubfileMode mode, FileShare share,
@@ -41,6 +41,7 @@ class RecordFile {
   void Close();
   bool IsOpen() const { return m_file.IsOpen(); }
   bool IsOpenElsewhere() const { return m_file.IsOpenElsewhere(); }
+  int GetDescriptor() const { return m_file.GetDescriptor(); }
   int32_t GetLastError() const { return m_file.GetErrorCode(); }
 
   // Forgets what was read, turns to the file that now has the name, and reads its header.
@@ -60,13 +61,19 @@ class RecordFile {
     return window.At(position);
   }
 
-  // Writes the pieces one after the other. Up to a page, they go out in one system call.
-  bool Write(int64_t position, std::initializer_list<std::span<const uint8_t>> pieces);
+  // Bytes that are written one after the other.
+  using Pieces = std::initializer_list<std::span<const uint8_t>>;
+
+  // Over bytes that are in use. If they lie within a page, a kill leaves the old ones or the new.
+  bool Overwrite(int64_t position, Pieces pieces);
+  // Over bytes to which nothing points, for a record of `recordSize` bytes that comes or has gone.
+  // A kill can leave any mixture of old and new.
+  bool WriteUnused(int64_t position, int64_t recordSize, Pieces pieces);
   // For a record behind all others. May make the file longer than the record needs.
   bool Append(int64_t position, std::span<const uint8_t> head, std::span<const uint8_t> data);
   // Extends the file to `length`, with disk space.
   bool Reserve(int64_t length);
-  // Ends appending through the mapping, and costs nothing more when the length is right already.
+  // Ends writing through the mappings, and costs nothing more when the length is right already.
   bool SetLength(int64_t length);
   bool Flush() { return m_file.Flush(); }
 
@@ -102,7 +109,11 @@ class RecordFile {
   void DropWindows();
   void UpdateWindows(int64_t position, std::span<const uint8_t> bytes);
   bool WriteBytes(int64_t position, std::span<const uint8_t> bytes);
+  bool Write(int64_t position, Pieces pieces);
+  void CopyToMapping(uint8_t* address, int64_t position, Pieces pieces);
+  bool StoreDifference(int64_t position, std::span<const uint8_t> bytes);
   bool MapForAppending(int64_t position, int64_t size);
+  uint8_t* FindInStretch(int64_t position, int64_t size);
   void StopMapping();
 
   File m_file;
@@ -116,9 +127,15 @@ class RecordFile {
   int64_t m_lookUpSize = kMaxLookUpSize;
 
   std::vector<uint8_t> m_joinBuffer;
-  FileMapping m_mapping;
+  FileMapping m_appendMapping;
   int64_t m_unmappedAppends = 0;
   int64_t m_lastReservation = 0;
+
+  // For writes between other records: the stretch of the last one, and how many went there in a
+  // row.
+  FileMapping m_stretchMapping;
+  int64_t m_stretchBegin = 0;
+  int64_t m_stretchWrites = 0;
 };
 
 }  // namespace tabrinx

@@ -1,7 +1,6 @@
 #include "storage/records/row_offset_index.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
 
 namespace tabrinx {
@@ -12,17 +11,13 @@ constexpr int32_t kMaxObjectId = std::numeric_limits<int32_t>::max();
 // Random look-ups in a table of a million rows find every block in memory.
 constexpr int32_t kCacheSlots = 1024;
 
-// Changes the first `width` of the eight bytes at `address` with a single store, which no kill can
-// cut in two. Storing the old bytes first settles the page faults.
-void StoreInOneStep(uint8_t* address, int32_t width, int64_t value) {
-  using UnalignedWord [[gnu::aligned(1), gnu::may_alias]] = uint64_t;
-  volatile UnalignedWord* word = reinterpret_cast<UnalignedWord*>(address);
+// Changes the first `width` of the eight bytes at `address`. Storing the old bytes first settles
+// the page faults.
+void StoreMappedEntry(uint8_t* address, int32_t width, int64_t value) {
   const uint64_t mask = MaxFileSizeFor(width) - 1;
-  const uint64_t old = *word;
-  *word = old;
-  // The record must be complete before its entry is.
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-  *word = (old & ~mask) | static_cast<uint64_t>(value);
+  const auto old = LoadLittleEndian<uint64_t>(address);
+  StoreInOneStep(address, old);
+  StoreInOneStep(address, (old & ~mask) | static_cast<uint64_t>(value));
 }
 
 }  // namespace
@@ -184,7 +179,7 @@ bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {
     if (!mapped) m_entryWrites = 0;
   }
   if (mapped) {
-    StoreInOneStep(m_mapping.At(place), m_offsetWidth, position);
+    StoreMappedEntry(m_mapping.At(place), m_offsetWidth, position);
     return true;
   }
   uint8_t bytes[sizeof position];

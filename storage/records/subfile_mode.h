@@ -29,9 +29,9 @@ inline void StoreOffset(uint8_t* bytes, int32_t width, int64_t value) {
 
 // The kernel copies a write page by page, and a kill can stop it between two pages but not within
 // one. No machine has smaller pages than these.
+inline constexpr int64_t kSmallestPageSize = 4096;
 inline bool IsWrittenAtomically(int64_t position, int64_t size) {
-  constexpr int64_t kPageSize = 4096;
-  return position % kPageSize + size <= kPageSize;
+  return position % kSmallestPageSize + size <= kSmallestPageSize;
 }
 
 // Setting up a mapping costs about as much as this many writes, so short runs do without.

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "platform/change_watch.h"
 #include "platform/debug_output.h"
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
@@ -120,6 +121,8 @@ bool TableSubfile::Refresh() {
   if (!m_open) return Fail(kFileNotOpen);
   return m_changing || Load();
 }
+
+bool TableSubfile::Touch() { return TouchFile(GetDescriptor()) || Fail(kFileWriteFailed); }
 
 bool TableSubfile::Load() {
   m_loaded = false;
@@ -239,6 +242,14 @@ bool TableSubfile::ViewData(const Record& record, std::span<const uint8_t>* data
 bool TableSubfile::ViewRecord(int32_t objectId, std::span<const uint8_t>* data) {
   Record record;
   return FindRecord(objectId, &record) && ViewData(record, data);
+}
+
+bool TableSubfile::ViewRecordStart(int32_t objectId, int32_t limit, std::span<const uint8_t>* data,
+                                   int32_t* length) {
+  Record record;
+  if (!FindRecord(objectId, &record)) return false;
+  *length = record.length;
+  return ViewData({record.position, std::min(record.length, limit)}, data);
 }
 
 bool TableSubfile::ReadRecord(int32_t objectId, std::span<uint8_t> buffer, int32_t* length) {

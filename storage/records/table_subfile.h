@@ -55,6 +55,10 @@ class TableSubfile {
   bool WriteHeaders();
   // WriteHeaders(), then waits until the files are on the disk.
   bool Sync();
+  // Moves the change time of the data file, for those who have a ChangeWatch on it.
+  bool Touch();
+  // Of the data file, for a ChangeWatch; -1 when that is closed.
+  int GetDescriptor() const { return m_records.GetDescriptor(); }
   // Whether another object, in this process or another, has the data file open.
   bool IsOpenElsewhere() const { return m_records.IsOpenElsewhere(); }
 
@@ -83,6 +87,9 @@ class TableSubfile {
   // The fast way to read: no copy and, in a scan, no system call. The bytes are valid until the
   // next call on this object. An id without a row gives kFileSeekError.
   bool ViewRecord(int32_t objectId, std::span<const uint8_t>* data);
+  // The same for no more than the first `limit` bytes. `length` is that of the whole record.
+  bool ViewRecordStart(int32_t objectId, int32_t limit, std::span<const uint8_t>* data,
+                       int32_t* length);
   // Copies the record. `length` is -1 without a record, and is set also when `buffer` is too small.
   bool ReadRecord(int32_t objectId, std::span<uint8_t> buffer, int32_t* length);
   // 0 when the id has no readable record.

@@ -190,7 +190,7 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
     const FreeBlock rest{block->position + size, block->size - size};
     const RecordHeader restHead = RecordHeader::Deleted(m_header, rest.size);
     if (!MarkAsChanging()) return false;
-    if (!m_records.Write(block->position, {head.Bytes(), data, restHead.Bytes()})) {
+    if (!m_records.WriteUnused(block->position, size, {head.Bytes(), data, restHead.Bytes()})) {
       return FailInDataFile();
     }
     m_header.freeSpace = std::max<int64_t>(m_header.freeSpace - size, 0);
@@ -234,7 +234,7 @@ bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8
   if (EndOf(record) > m_records.GetSize() && !m_records.Reserve(EndOf(record))) {
     return FailInDataFile();
   }
-  if (!m_records.Write(record.position, {head.Bytes(), data, tailHead.Bytes()})) {
+  if (!m_records.Overwrite(record.position, {head.Bytes(), data, tailHead.Bytes()})) {
     return FailInDataFile();
   }
   NoteStored(record);
@@ -257,7 +257,7 @@ void TableSubfile::FreeSpace(Record record) {
   const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
   // Writing can need memory too.
   Guarded([&] {
-    if (m_records.Write(block.position, {head.Bytes()})) ListFreeSpace(block);
+    if (m_records.WriteUnused(block.position, block.size, {head.Bytes()})) ListFreeSpace(block);
     return S_OK;
   });
 }

@@ -74,6 +74,7 @@ HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
 void StandardDatafile::CloseFiles() {
   ++m_changeCount;
   m_isWriting = false;
+  m_watch.Forget();
   m_files.Close();
   if (m_indexManager) m_indexManager->CloseIndexes();
 }
@@ -100,7 +101,27 @@ HRESULT StandardDatafile::Refresh() {
   return m_isWriting ? S_OK : ReadState();
 }
 
+HRESULT StandardDatafile::RefreshForReading() {
+  if (!IsOpen() || m_isWriting) return Refresh();
+  if (m_watch.IsUnchanged(m_files.Main().GetDescriptor())) return S_OK;
+  RETURN_IF_FAILED(ReadState());
+  // Only now, since the row file may be another one than before.
+  m_watch.Remember(m_files.Main().GetDescriptor());
+  return S_OK;
+}
+
+// Readers look at nothing but the row file to learn whether any file of the table has changed, and
+// a store through a mapping need not move its time either.
+HRESULT StandardDatafile::AnnounceChange() {
+  if (m_isWriting) return S_OK;
+  m_watch.Forget();
+  // After a failure this object may still hold a row file that has been replaced.
+  RETURN_IF_FAILED(m_files.Recover());
+  return m_files.Main().Touch() ? S_OK : ReportWriteFailure(m_files.Main());
+}
+
 HRESULT StandardDatafile::ReadState() {
+  m_watch.Forget();
   HRESULT result = E_FAIL;
   bool filesFitLayout = true;
   for (int attempts = kHeaderAttempts; attempts > 0 && FAILED(result); --attempts) {
@@ -141,6 +162,7 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
       return result;
     }
   }
+  RETURN_IF_FAILED(m_table.AnnounceChange());
   m_table.m_isWriting = m_table.m_changedSinceOpen = true;
   return S_OK;
 }

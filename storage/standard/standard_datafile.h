@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "platform/change_watch.h"
 #include "storage/datafile.h"
 #include "storage/indexes/indexed_table.h"
 #include "storage/rows/table_header.h"
@@ -47,6 +48,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool IsOpen() const override { return m_files.IsOpen(); }
   bool IsWritable() const override;
   HRESULT Refresh() override;
+  HRESULT RefreshForReading() override;
   HRESULT Flush() override;
   HRESULT SetFieldSetDirty() override;
   // An alteration is dropped when rows would be misread by it, and with kErrSchemaLockConflict when
@@ -149,6 +151,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   WKSEnvelope TableExtent() override { return m_extent.xy; }
   int32_t CatalogVersion() override { return m_catalog->GetVersion(); }
   bool MayWrite() override;
+  HRESULT AnnounceChange() override;
   HRESULT SaveGridSizes() override;
   HRESULT ScanRowKeys(std::span<const int32_t> fields, const RowKeysVisitor& visit) override;
   HRESULT FindObjectId(int32_t from, int32_t* objectId) override;
@@ -207,6 +210,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // Null unless delta tracking is on.
   std::unique_ptr<DeltaTracker> m_delta;
 
+  // On the row file, while all that this object has read is true to the files.
+  ChangeWatch m_watch;
   // From the first change under a write lock until Flush.
   bool m_isWriting = false;
   bool m_changedSinceOpen = false;

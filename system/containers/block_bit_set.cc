@@ -44,8 +44,16 @@ struct BlockBitSet::Block {
     return bits;
   }
 
-  std::array<uint64_t, kBlockWords> words{};
+  void NoteUsed(uint64_t word) {
+    firstWord = std::min(firstWord, static_cast<uint8_t>(word));
+    endWord = std::max(endWord, static_cast<uint8_t>(word + 1));
+  }
+
   int32_t count = 0;
+  // No bit is set outside these words, so a walk over scattered bits need not look there.
+  uint8_t firstWord = kBlockWords;
+  uint8_t endWord = 0;
+  std::array<uint64_t, kBlockWords> words{};
 };
 
 // Exists only while it has a block. Bit i of `present` tells whether blocks[i] exists.
@@ -78,6 +86,7 @@ bool BlockBitSet::Set(int64_t bit, bool* wasSet) {
     return true;
   }
   word |= OnlyBit(bit);
+  block->NoteUsed(WordInBlock(bit));
   ++block->count;
   ++m_count;
   return true;
@@ -106,7 +115,7 @@ int64_t BlockBitSet::NextSetBit(int64_t previous) const {
       if (const uint64_t rest = block->words[first] >> (start % kWordBits)) {
         return start + std::countr_zero(rest);
       }
-      for (uint64_t i = first + 1; i < kBlockWords; ++i) {
+      for (auto i = std::max<uint64_t>(first + 1, block->firstWord); i < block->endWord; ++i) {
         if (const uint64_t word = block->words[i]) {
           return number * kBlockBits + i * kWordBits + std::countr_zero(word);
         }
@@ -135,6 +144,8 @@ bool BlockBitSet::Combine(const BlockBitSet& left, Operation operation, const Bl
     for (uint64_t i = 0; i < kBlockWords; ++i) {
       combined.words[i] = Apply(operation, a->words[i], b->words[i]);
     }
+    combined.firstWord = std::min(a->firstWord, b->firstWord);
+    combined.endWord = std::max(a->endWord, b->endWord);
     combined.count = combined.CountBits();
     if (combined.count == 0) continue;
 

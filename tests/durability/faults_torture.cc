@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "platform/change_watch.h"
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -51,7 +52,12 @@ struct Script {
 
 std::vector<Script> MakeScripts() {
   std::vector<Step> run = {{kInsertAtKey, 1000}};
-  for (int32_t key = 1001; key < 1040; ++key) run.push_back({kInsert, key, 0, 600});
+  for (int32_t key = 1001; key < 1040; ++key) run.push_back({kInsert, key, 0, 250});
+  // Enough short writes between other records for a mapping.
+  std::vector<Step> reuse;
+  for (int32_t key = 1; key <= 20; ++key) reuse.push_back({kDelete, key});
+  for (int32_t key = 30; key < 50; ++key) reuse.push_back({kInsertAtKey, key, 0, 200});
+  for (int32_t key = 30; key < 40; ++key) reuse.push_back({kUpdate, key, 1, 200 + key % 2});
   const Script kinds[] = {
       {"insert", {{kInsert, 30, 1, 10}, {kInsert, 31, 0, 40000}, {kQuery}, {kInsert, 32}}},
       {"update",
@@ -103,6 +109,9 @@ std::vector<Script> MakeScripts() {
        .firstSteps = {{kAddField, 0}, {kDelete, 4}},
        .fatalSteps = {{kCompact}}},
       {"many", run},
+      {"reuse", reuse},
+      // Nothing is written to the row file.
+      {"definitions", {{kCreateIndex}, {kQuery}, {kDropIndex}, {kCreateIndex}}},
       {"reopen", {{kInsert, 30, 1, 10}, {kClose}, {kQuery}, {kUpdate, 3, 1, 0}, {kClose}}},
       {.name = "recovery",
        .steps = {{kDelete, 9}, {kInsert, 31, 0, 10}, {kQuery}},
@@ -114,7 +123,7 @@ std::vector<Script> MakeScripts() {
       for (const auto& [lock, lockName] : {std::pair{LockKind::kNone, "/unlocked"},
                                            {LockKind::kRead, "/reading"},
                                            {LockKind::kWrite, "/writing"}}) {
-        if (kind.name == "many" && lock != LockKind::kWrite) continue;
+        if ((kind.name == "many" || kind.name == "reuse") && lock != LockKind::kWrite) continue;
         if (kind.name == "reopen" && lock != LockKind::kNone) continue;
         Script& script = scripts.emplace_back(kind);
         script.name += (outOfLine ? "/outofline" : "/inline") + std::string(lockName);
@@ -380,6 +389,8 @@ int TortureSample() {
                  {"compact/inline/unlocked", Fault::kIntruder, 13},
                  {"swaps/inline/unlocked", Fault::kDeath, 5},
                  {"many/outofline/writing", Fault::kFullDisk, 2},
+                 {"reuse/inline/writing", Fault::kOneError, 3},
+                 {"definitions/inline/unlocked", Fault::kDeath, 3},
                  {"reopen/inline/unlocked", Fault::kOneError, 7},
                  {"recovery/outofline/unlocked", Fault::kDeath, 17}};
   const std::vector<Script> scripts = MakeScripts();
@@ -399,6 +410,8 @@ int TortureSample() {
 extern "C" const char* __asan_default_options() { return "quarantine_size_mb=8"; }
 
 int main(int argc, char** argv) {
+  // So every reader keeps its caches, and a change that does not touch the row file goes unseen.
+  tabrinx::ChangeWatch::SetMinimumAge({});
   if (argc < 2) return tabrinx::TortureSample();
   return tabrinx::Torture(std::max(std::atol(argv[1]), 1L), argc > 2 ? argv[2] : "");
 }

@@ -40,6 +40,7 @@ std::function<void()> g_intruder;
 bool g_holdsGate = false;
 bool g_syncFailed = false;
 std::vector<DiskCall>* g_diskCalls = nullptr;
+std::chrono::nanoseconds g_timeStep{0};
 
 bool Strikes(int effects) {
   const auto fromThenOn = [&](Effect effect) {
@@ -102,7 +103,15 @@ int EffectsOfWriting(int descriptor, off_t end) {
   return kChanges | ((end - 1) / kPageSize * kPageSize >= status.st_size ? kNeedsSpace : 0);
 }
 
+std::pair<time_t, long> ChangeTimeOf(int descriptor) {
+  struct stat status = {};
+  fstat(descriptor, &status);
+  return {status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+}
+
 }  // namespace
+
+void RoundChangeTimes(std::chrono::nanoseconds step) { g_timeStep = step; }
 
 void InjectFault(Fault fault, int64_t call, std::function<void()> intruder) {
   g_intruder = std::move(intruder);
@@ -191,7 +200,22 @@ ssize_t pread(int descriptor, void* bytes, size_t size, off_t offset) {
 }
 
 int statx(int folder, const char* name, int flags, unsigned mask, struct statx* status) noexcept {
-  return Strikes(kReads) ? Fail() : REAL(statx)(folder, name, flags, mask, status);
+  if (Strikes(kReads)) return Fail();
+  const int result = REAL(statx)(folder, name, flags, mask, status);
+  if (result == 0 && g_timeStep.count() > 0) {
+    status->stx_ctime.tv_nsec -= status->stx_ctime.tv_nsec % g_timeStep.count();
+  }
+  return result;
+}
+
+int futimens(int descriptor, const timespec times[2]) noexcept {
+  if (Strikes(kChanges)) return Fail();
+  const auto before = ChangeTimeOf(descriptor);
+  int result = 0;
+  do {
+    result = REAL(futimens)(descriptor, times);
+  } while (result == 0 && g_timeStep.count() == 0 && ChangeTimeOf(descriptor) == before);
+  return result;
 }
 
 int stat(const char* name, struct stat* status) noexcept {

@@ -2,6 +2,7 @@
 // puts its functions in the place of the C and C++ libraries'. One thread only.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -31,6 +32,10 @@ void InjectFault(Fault fault, int64_t call = 0, std::function<void()> intruder =
 int64_t CountedCalls();
 // Whether a wait for the disk has been made to fail since this was last asked.
 bool TakeFailedSync();
+
+// Makes change times look as on a system whose clock for them moves in steps; 0 ends that. Without
+// it they look as on one that has no steps: each touch of a file gives it a new time.
+void RoundChangeTimes(std::chrono::nanoseconds step);
 
 // A call that counts for what a power cut leaves. The names are without their folder.
 struct DiskCall {

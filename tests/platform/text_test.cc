@@ -18,6 +18,25 @@ TEST(Unicode, ConvertsEveryLengthOfCharacter) {
   EXPECT_EQ(FromWide(L"aé€\U0001F600"), text);
 }
 
+// Plain runs are taken in blocks, whose borders must not show.
+TEST(Unicode, ConvertsACharacterAtAnyPlaceOfALongText) {
+  const std::tuple<std::string, std::u16string, std::wstring> cases[] = {
+      {"\xC2\x80", u"\u0080", L"\u0080"},
+      {"Ā", u"Ā", L"Ā"},
+      {"\U0001F600", u"\U0001F600", L"\U0001F600"}};
+  for (const auto& [narrowOne, one, wideOne] : cases) {
+    for (size_t place = 0; place <= 50; ++place) {
+      const std::string narrow = std::string(place, 'a') + narrowOne + std::string(50 - place, 'z');
+      const auto text = std::u16string(place, u'a') + one + std::u16string(50 - place, u'z');
+      const auto wide = std::wstring(place, L'a') + wideOne + std::wstring(50 - place, L'z');
+      EXPECT_EQ(ToUtf8(text), narrow);
+      EXPECT_EQ(FromUtf8(narrow), text);
+      EXPECT_EQ(ToWide(text), wide);
+      EXPECT_EQ(FromWide(wide), text);
+    }
+  }
+}
+
 TEST(Unicode, BrokenUtf8CostsOnlyTheBrokenBytes) {
   const std::pair<const char*, const char16_t*> cases[] = {
       {"\xE2\x82\"", u"\uFFFD\""},     {"\xC0\xAF", u"\uFFFD\uFFFD"},

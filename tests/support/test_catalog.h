@@ -55,7 +55,9 @@ class TestCatalog final : public TableCatalog {
     ++lock.counts[kind];
     if (lock.Mode() == before) return S_OK;
     HRESULT result = lock.Apply(waitForLocks) ? S_OK : kErrLockConflict;
-    if (Datafile* table = FindOpen(name); table && result == S_OK) result = table->Refresh();
+    if (Datafile* table = FindOpen(name); table && result == S_OK) {
+      result = kind == LockKind::kRead ? table->RefreshForReading() : table->Refresh();
+    }
     if (FAILED(result)) {
       --lock.counts[kind];
       lock.Apply(true);

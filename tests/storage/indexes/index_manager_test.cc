@@ -66,6 +66,7 @@ class MemoryTable : public IndexedTable {
   WKSEnvelope TableExtent() override { return {}; }
   int32_t CatalogVersion() override { return version; }
   bool MayWrite() override { return hasWriteLock; }
+  HRESULT AnnounceChange() override { return S_OK; }
   HRESULT SaveGridSizes() override { return saveResult; }
   HRESULT ScanRowKeys(std::span<const int32_t>, const RowKeysVisitor& visit) override {
     ++scans;
