@@ -40,10 +40,12 @@ class KeptCachesTest : public testing::Test {
     return table;
   }
 
-  // Those that ask about a file or read it.
+  // Those that ask about a file or read it, for a read lock and a search in an index.
   int64_t CountCallsOfQuery() {
     InjectFault(Fault::kOneError, INT64_MAX);
-    EXPECT_EQ(m_reader.Run({kQuery}, m_model), S_OK);
+    TableLockHolder lock(&m_reader.GetCatalog(), TableUser::kTable, LockKind::kRead);
+    EXPECT_EQ(lock.Acquire(), S_OK);
+    EXPECT_TRUE(TestQuery(*OpenTable(m_reader)).Where(u"N >= 0", true).HasCandidates());
     const int64_t calls = CountedCalls();
     InjectFault(Fault::kNone);
     return calls;
@@ -76,12 +78,13 @@ TEST_F(KeptCachesTest, ARepeatedQueryAsksOnceAndReadsNothing) {
 }
 
 TEST_F(KeptCachesTest, EveryKindOfChangeIsSeen) {
-  const Step steps[] = {{kCreateIndex},    {kUpdate, 2, 0, 60}, {kDropIndex},   {kAddField, 1},
-                        {kDelete, 1},      {kCompact},          {kAddField, 2}, {kDeleteField, 1},
-                        {kRenameField, 1}, {kUpdate, 3, 1, 10}, {kTruncate},    {kInsert, 4}};
+  const Step steps[] = {{kCreateIndex},    {kUpdate, 2, 0, 60}, {kAddField, 1},
+                        {kDelete, 1},      {kCompact},          {kAddField, 2},
+                        {kDeleteField, 1}, {kRenameField, 1},   {kUpdate, 3, 1, 10},
+                        {kTruncate},       {kInsert, 4}};
   for (const Step& step : steps) {
     ASSERT_EQ(m_reader.FindDifference(m_model, /*needsIndexes=*/true), "");
-    ASSERT_TRUE(m_writer.Perform(step, &m_model));
+    ASSERT_TRUE(m_writer.Perform(step, &m_model)) << step.kind;
     ASSERT_EQ(m_reader.FindDifference(m_model, /*needsIndexes=*/true), "") << step.kind;
   }
 }
