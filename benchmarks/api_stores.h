@@ -68,7 +68,8 @@ class TabrinxStore {
 
   // Into a new table U of an integer and a long value.
   void InsertLong(Value kind, int count, int length) {
-    Create("U", kind == Value::kText ? "Code INT, Body VARCHAR(100000000)" : "Code INT, Body VARBINARY");
+    Create("U",
+           kind == Value::kText ? "Code INT, Body VARCHAR(100000000)" : "Code INT, Body VARBINARY");
     m_text.assign(length, 't');
     ByteArray blob;
     Require(blob.Allocate(length));

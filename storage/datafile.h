@@ -107,6 +107,8 @@ class Datafile {
   // Makes the files from a copy of `fields` and leaves the table open for writing. The empty
   // keyword means DEFAULTS. Needs no lock, since nobody else knows the table yet.
   virtual HRESULT Create(IFields* fields, std::u16string_view keyword) = 0;
+  // Before Create: the caller knows that no file is named after the table, so none is looked for.
+  void ExpectNoOldFiles() { m_hasNoOldFiles = true; }
   // On an open table: raises the mode, never lowers it, and refreshes.
   virtual HRESULT Open(OpenMode mode) = 0;
   virtual bool IsOpen() const = 0;
@@ -289,6 +291,7 @@ class Datafile {
   GUID m_guid = GUID_NULL;
   const bool m_isTemporary;
   bool m_isRetired = false;
+  bool m_hasNoOldFiles = false;  // Holds until the end of Create.
   bool m_loadOnlyMode = false;
   uint64_t m_changeCount = 0;
   TableSchema m_schema;

@@ -141,7 +141,7 @@ template <class ByPosition>
 int ByName(const Binding& binding, const std::wstring& name, ByPosition byPosition) {
   return Guarded([&] {
     const RowBuffer* row = BufferOf(binding);
-    const int position = row != nullptr ? row->fields->Find(FromWide(name)) : -1;
+    const int position = row != nullptr ? row->FindColumn(name) : -1;
     return position >= 0 ? byPosition(position) : kErrFieldNotFound;
   });
 }

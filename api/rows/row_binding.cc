@@ -1,5 +1,6 @@
 #include "api/rows/row_binding.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "sql/commands/catalog_query.h"
@@ -72,6 +73,25 @@ RowBuffer::RowBuffer(const Datafile& source, const ResultColumns& columns,
 const Field* RowBuffer::SourceOf(int32_t column) const {
   const int32_t field = m_sourceOfColumn[column];
   return field != kNoPosition ? m_sourceFields->At(field) : nullptr;
+}
+
+int32_t RowBuffer::FindColumn(const std::wstring& name) const {
+  const size_t count = m_askedNames.size();
+  const auto isAt = [&](size_t index) { return index < count && m_askedNames[index].name == name; };
+  size_t index = m_nextAskedName < count ? m_nextAskedName : 0;
+  // IsNull and a getter ask for one name twice.
+  if (!isAt(index)) index = m_nextAskedName - 1;
+  if (!isAt(index)) {
+    index = std::ranges::find(m_askedNames, name, &AskedName::name) - m_askedNames.begin();
+  }
+  if (index == count) {
+    const int32_t position = fields->Find(FromWide(name));
+    // A name has more spellings than are worth keeping.
+    if (position < 0 || std::ssize(m_askedNames) >= 2 * fields->Count()) return position;
+    m_askedNames.push_back({name, position});
+  }
+  m_nextAskedName = index + 1;
+  return m_askedNames[index].position;
 }
 
 void RowBuffer::MarkChanged(int32_t position) const {

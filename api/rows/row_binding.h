@@ -46,6 +46,8 @@ class RowBuffer {
     const int32_t slot = values->Map()[position];
     return slot != FieldValues::kNoSlot ? &(*values)[slot] : nullptr;
   }
+  // The position of the first column of that name, in whatever case; kNoPosition without one.
+  int32_t FindColumn(const std::wstring& name) const;
   // Of several columns of one field only the one that was set last keeps the mark.
   void MarkChanged(int32_t position) const;
 
@@ -66,6 +68,15 @@ class RowBuffer {
   const InterfacePtr<FieldSet> m_sourceFields;
   std::vector<int32_t> m_sourceOfColumn;
   bool m_hasRepeats = false;
+
+  // Callers ask each row for the same names in the same order. These are the names that were found,
+  // as they were spelled and in that order, and the index after that of the last one asked for.
+  struct AskedName {
+    std::wstring name;
+    int32_t position;
+  };
+  mutable std::vector<AskedName> m_askedNames;
+  mutable size_t m_nextAskedName = 0;
 
   mutable std::optional<ShapePositions> m_shapeColumns;
   mutable TableLayout m_layout;

@@ -34,6 +34,8 @@ DatasetChange::DatasetChange(ExtendedCatalog* catalog)
       m_itemsLock(catalog, kItemsTable, LockKind::kWrite),
       m_relationshipsLock(catalog, kItemRelationshipsTable, LockKind::kWrite) {}
 
+DatasetChange::~DatasetChange() { m_catalog->OfferSurvey(std::nullopt); }
+
 HRESULT DatasetChange::Begin() {
   RETURN_IF_FAILED(OpenDatafile(m_catalog, kItemsTable, OpenMode::kReadOnly, &m_items));
   RETURN_IF_FAILED(
@@ -46,6 +48,11 @@ HRESULT DatasetChange::Begin() {
 
 // Whoever writes a note holds the edit lock until it is gone, so these have no living owner.
 HRESULT DatasetChange::Recover() {
+  const FolderSurvey survey = FolderSurvey::Take(m_folder);
+  if (!survey.mayHaveNotes && !survey.mayHaveDeletedTables) {
+    m_catalog->OfferSurvey(survey);
+    return S_OK;
+  }
   HRESULT result = m_catalog->SweepDeletedTables();
   std::vector<ChangeNote> notes;
   RETURN_IF_FAILED(ListNotes(m_folder, &notes));

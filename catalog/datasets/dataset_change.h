@@ -31,6 +31,7 @@ class DatasetChange {
   using Steps = std::function<HRESULT()>;
 
   explicit DatasetChange(ExtendedCatalog* catalog);
+  ~DatasetChange();
 
   // Takes the right, and finishes all changes that were cut short. It succeeds even if they cannot
   // be finished: see GetRecoveryResult.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "catalog/locks/lock_manager.h"
 #include "catalog/locks/name_hash.h"
 #include "catalog/locks/timestamps_file.h"
+#include "catalog/tables/folder_survey.h"
 #include "catalog/tables/release_table.h"
 #include "platform/guid.h"
 #include "storage/datafile.h"
@@ -145,6 +147,9 @@ class Catalog : public TableCatalog {
   HRESULT ClaimTable(std::u16string_view name, TableClaim* claim);
   // Finishes the deletions that were cut short. Every change of the set of tables does that too.
   HRESULT SweepDeletedTables();
+  // Spares the next change of the tables its listing. For a caller who has kept others from making
+  // such changes since the survey, and who withdraws it before it lets them in.
+  void OfferSurvey(const std::optional<FolderSurvey>& survey) { m_offeredSurvey = survey; }
 
   // --- System tables (system_table_setup.cc) -------------------------------------------------
 
@@ -211,7 +216,7 @@ class Catalog : public TableCatalog {
   HRESULT SetRowFileAside(std::u16string_view name, int32_t tableId);
   HRESULT FinishDeletion(SystemCatalogWriter& writer, int32_t tableId);
   std::vector<int32_t> ListDeletedTables() const;
-  HRESULT BeginTableChange(SystemCatalogWriter& writer);
+  HRESULT BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* survey = nullptr);
   HRESULT ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim);
 
   HRESULT CreateSystemTables(Release release);
@@ -227,6 +232,7 @@ class Catalog : public TableCatalog {
   TableCounterMap m_counters;
   // Shared by the compressed tables; null before the first.
   std::shared_ptr<cdf::BlockCache> m_blockCache;
+  std::optional<FolderSurvey> m_offeredSurvey;
   TableNameMap<DatafileHashEntry> m_tables;
   // In m_tables, with a reference of its own, while the catalogue is open.
   Datafile* m_systemCatalog = nullptr;

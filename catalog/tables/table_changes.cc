@@ -77,17 +77,24 @@ HRESULT Catalog::CreateTableFiles(std::u16string_view name, const TableEntry& en
 HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
                                    std::u16string_view keyword, MarkedTable* table) {
   SystemCatalogWriter writer(this, m_systemCatalog);
-  RETURN_IF_FAILED(BeginTableChange(writer));
+  FolderSurvey survey;
+  RETURN_IF_FAILED(BeginTableChange(writer, &survey));
   TableEntry entry;
   if (const HRESULT found = LookUpTable(name, &entry); found != S_FALSE) {
     return FAILED(found) ? found : kErrTableExists;
   }
   entry.id = writer.GetNextTableId();
+  // A creator makes the row file first, so even one who came after the survey would be noticed.
+  const auto hasNoFiles = [&](int32_t id) {
+    return id > survey.highestTableId && !TableFilePath(id, /*isDelta=*/false).Exists();
+  };
   const auto isTaken = [&](int32_t id) {
-    return MayHoldRows(id) || DeletedRowFilePath(id).Exists();
+    return (!hasNoFiles(id) && MayHoldRows(id)) || DeletedRowFilePath(id).Exists();
   };
   while (entry.id < INT32_MAX && isTaken(entry.id)) ++entry.id;
-  RETURN_IF_FAILED(CreateTableFiles(name, entry, fields, keyword, table));
+  RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
+  if (hasNoFiles(entry.id)) table->datafile->ExpectNoOldFiles();
+  RETURN_IF_FAILED(table->datafile->Create(fields, keyword));
   const HRESULT result = writer.Insert(entry.id, name, entry.format);
   if (FAILED(result)) table->datafile->Delete();
   return result;
@@ -199,8 +206,13 @@ std::vector<int32_t> Catalog::ListDeletedTables() const {
 }
 
 // A deleter holds this lock throughout, so the deletions that are found under it were cut short.
-HRESULT Catalog::BeginTableChange(SystemCatalogWriter& writer) {
+HRESULT Catalog::BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* survey) {
+  // It serves once: this change may leave files that it does not know.
+  const std::optional<FolderSurvey> offered = std::exchange(m_offeredSurvey, std::nullopt);
   RETURN_IF_FAILED(writer.Begin());
+  const FolderSurvey found = offered ? *offered : FolderSurvey::Take(m_folder);
+  if (survey != nullptr) *survey = found;
+  if (!found.mayHaveDeletedTables) return S_OK;
   for (const int32_t id : ListDeletedTables()) RETURN_IF_FAILED(FinishDeletion(writer, id));
   return S_OK;
 }

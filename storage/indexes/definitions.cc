@@ -134,8 +134,12 @@ std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
   return paths;
 }
 
+std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile) {
+  return WithExtension(tableFile, u"kvtindexes");
+}
+
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
-  return FindFileIgnoringCase(Path(WithExtension(tableFile, u"kvtindexes"))).Text();
+  return FindFileIgnoringCase(Path(MakeIndexDefinitionPath(tableFile))).Text();
 }
 
 }  // namespace tabrinx

@@ -71,5 +71,7 @@ std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
 std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile);
+// The name that a new one gets.
+std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile);
 
 }  // namespace tabrinx

@@ -117,7 +117,10 @@ HRESULT MakeDescriptors(IndexedTable* table, std::u16string_view tableFile,
   if (definition.kind == IndexKind::kAttribute || definition.kind == IndexKind::kTwoLong) {
     made->definition.isUnique = false;
   }
-  RETURN_IF_FAILED(MakeDescriptorsOfKind(table, keys, FindIndexFiles(tableFile, definition), made));
+  const std::vector<std::u16string> paths = table->IsBeingCreated()
+                                                ? MakeIndexPaths(tableFile, definition)
+                                                : FindIndexFiles(tableFile, definition);
+  RETURN_IF_FAILED(MakeDescriptorsOfKind(table, keys, paths, made));
   return MakeIndexObject(keys, made);
 }
 

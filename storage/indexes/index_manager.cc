@@ -18,7 +18,9 @@ constexpr int32_t kFirstVersionWithDefinitionFiles = 3;
 }  // namespace
 
 IndexManager::IndexManager(IndexedTable* table, std::u16string_view rowFilePath)
-    : m_table(table), m_definitionPath(FindIndexDefinitionFile(rowFilePath)) {
+    : m_table(table),
+      m_definitionPath(table->IsBeingCreated() ? MakeIndexDefinitionPath(rowFilePath)
+                                               : FindIndexDefinitionFile(rowFilePath)) {
   ReadDefinitions();
 }
 

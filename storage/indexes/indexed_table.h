@@ -36,6 +36,8 @@ class IndexedTable {
   virtual ISpatialReference* TableSpatialReference() = 0;
   virtual WKSEnvelope TableExtent() = 0;
   virtual int32_t CatalogVersion() = 0;
+  // Then it has no files whose names are in another case, and the folder need not be searched.
+  virtual bool IsBeingCreated() { return false; }
 
   // True under the write lock and while the table is being created. Otherwise the indexes write,
   // build and delete nothing.

@@ -20,11 +20,33 @@ size_t DigestTable::FindOrAdd(std::span<const uint8_t> digest) {
     if (std::equal(known.begin(), known.end(), digest.begin(), digest.end())) return slot.number;
   }
 
-  const size_t number = m_starts.size() - 1;
   m_bytes.insert(m_bytes.end(), digest.begin(), digest.end());
   m_starts.push_back(m_bytes.size());
-  m_slots[position] = {hash, static_cast<uint32_t>(number)};
-  if (2 * m_starts.size() > m_slots.size()) Grow();
+  return Add(position, hash);
+}
+
+size_t DigestTable::FindOrAddInteger(std::optional<int32_t> key) {
+  if (!key) {
+    if (m_numberOfNull == kFree) m_numberOfNull = m_count++;
+    return m_numberOfNull;
+  }
+  // Each step can be undone, so two keys never share a hash, and that stands for the key.
+  constexpr uint32_t kOddMultiplier = 0x9E3779B1;
+  auto hash = static_cast<uint32_t>(*key);
+  hash = (hash ^ hash >> 16) * kOddMultiplier;
+  hash ^= hash >> 16;
+  const size_t mask = m_slots.size() - 1;
+  size_t position = hash & mask;
+  for (; m_slots[position].number != kFree; position = (position + 1) & mask) {
+    if (m_slots[position].hash == hash) return m_slots[position].number;
+  }
+  return Add(position, hash);
+}
+
+size_t DigestTable::Add(size_t position, uint32_t hash) {
+  const uint32_t number = m_count++;
+  m_slots[position] = {hash, number};
+  if (2 * size_t{m_count} >= m_slots.size()) Grow();
   return number;
 }
 

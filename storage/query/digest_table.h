@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,6 +14,9 @@ class DigestTable {
  public:
   // The number of `digest`; for a new one that is the count of those before it.
   size_t FindOrAdd(std::span<const uint8_t> digest);
+  // The same for a table that holds integers, or NULL, instead. A look-up then reads one slot and
+  // nothing else.
+  size_t FindOrAddInteger(std::optional<int32_t> key);
 
  private:
   static constexpr uint32_t kFree = UINT32_MAX;
@@ -23,10 +27,13 @@ class DigestTable {
     uint32_t number = kFree;
   };
 
+  size_t Add(size_t position, uint32_t hash);
   void Grow();
 
   // Open addressing; a power of two in size, and at most half full.
   std::vector<Slot> m_slots = std::vector<Slot>(kFirstSlotCount);
+  uint32_t m_count = 0;
+  uint32_t m_numberOfNull = kFree;
   std::vector<uint8_t> m_bytes;
   // Where each string begins in m_bytes, and where the last one ends.
   std::vector<size_t> m_starts = {0};

@@ -17,6 +17,17 @@ bool SelectsAllRows(const QueryContext& context) {
          !context.HasCandidateSource();
 }
 
+bool IsIntegerField(const Field& field) {
+  return field.VarType() == VT_I2 || field.VarType() == VT_I4;
+}
+
+// Nothing for NULL.
+std::optional<int32_t> IntegerOf(const Variant& value) {
+  if (value.vt == VT_I4) return value.lVal;
+  if (value.vt == VT_I2) return value.iVal;
+  return std::nullopt;
+}
+
 // The smallest or largest value of a field, if an index knows it. The order of a text index is not
 // that of MIN and MAX, which ignore case, nor is that of early dates.
 bool AskIndexForExtreme(Datafile& table, const Field& field, bool wantsMaximum, Variant* value) {
@@ -78,14 +89,21 @@ HRESULT RecordSortData::CollectRows(Datafile& table, QueryContext& context) {
     if (aggregate.field != kNoField) input.push_back(aggregate.field);
   }
 
+  const bool hasIntegerKey = m_plan.groupFields.size() == 1 &&
+                             IsIntegerField(*table.GetSchema().fields->At(m_plan.groupFields[0]));
   DigestTable groups;
   std::vector<uint8_t> digest;
   return ReadInputRows(table, context, input, [&](int32_t, const FieldValues& row) {
-    digest.clear();
-    for (const int32_t field : m_plan.groupFields) {
-      RETURN_IF_FAILED(AppendValueDigest(row[field].value, digest));
+    size_t group = 0;
+    if (hasIntegerKey) {
+      group = groups.FindOrAddInteger(IntegerOf(row[m_plan.groupFields[0]].value));
+    } else if (!m_plan.groupFields.empty()) {
+      digest.clear();
+      for (const int32_t field : m_plan.groupFields) {
+        RETURN_IF_FAILED(AppendValueDigest(row[field].value, digest));
+      }
+      group = groups.FindOrAdd(digest);
     }
-    const size_t group = digest.empty() ? 0 : groups.FindOrAdd(digest);
     if (group == m_groupCount) {
       AddGroup();
       for (const int32_t field : m_plan.groupFields) m_groupValues.push_back(row[field].value);

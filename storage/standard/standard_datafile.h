@@ -150,6 +150,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   ISpatialReference* TableSpatialReference() override { return m_schema.spatialReference; }
   WKSEnvelope TableExtent() override { return m_extent.xy; }
   int32_t CatalogVersion() override { return m_catalog->GetVersion(); }
+  bool IsBeingCreated() override { return m_hasNoOldFiles; }
   bool MayWrite() override;
   HRESULT AnnounceChange() override;
   HRESULT SaveGridSizes() override;

@@ -54,9 +54,11 @@ HRESULT StandardDatafile::Create(IFields* fields, std::u16string_view keyword) {
   RETURN_IF_FAILED(Adopt(definition, std::move(header)));
   if (databaseVersion < kFirstDatabaseWithFormat4) m_guid = CreateGuid();
 
-  RETURN_IF_FAILED(Delete());
+  if (!m_hasNoOldFiles) RETURN_IF_FAILED(Delete());
+  m_hasNoOldFiles = true;
   const HRESULT result =
       CreateFiles(ChooseOffsetWidth(parameters), EqualsNoCase(keyword, u"DELTA"));
+  m_hasNoOldFiles = false;
   if (FAILED(result)) Delete();
   return result;
 }

@@ -53,6 +53,17 @@ struct ListingCloser {
   void operator()(DIR* listing) const { closedir(listing); }
 };
 
+template <class Visit>
+bool VisitEntries(std::u16string_view directory, Visit visit) {
+  const std::unique_ptr<DIR, ListingCloser> listing(opendir(NativeFileName(directory).c_str()));
+  if (!listing) return false;
+  // Only errno tells a failure from the end.
+  for (const dirent* entry; (errno = 0, entry = readdir(listing.get())) != nullptr;) {
+    visit(listing.get(), *entry);
+  }
+  return errno == 0;
+}
+
 }  // namespace
 
 DirectoryCursor::DirectoryCursor(std::u16string_view directory, std::u16string_view pattern) {
@@ -64,18 +75,14 @@ void DirectoryCursor::Open(std::u16string_view directory, std::u16string_view pa
   m_directory = directory;
   if (!m_directory.ends_with(u'/')) m_directory += u'/';
 
-  const std::unique_ptr<DIR, ListingCloser> listing(opendir(NativeFileName(directory).c_str()));
-  if (!listing) return;
-  // Only errno tells a failure from the end.
-  for (const dirent* entry; (errno = 0, entry = readdir(listing.get())) != nullptr;) {
-    std::u16string name = FromNativeFileName(entry->d_name);
-    if (!MatchesPattern(name, pattern)) continue;
-    const unsigned char type = TypeOf(listing.get(), *entry);
+  m_isListed = VisitEntries(directory, [&](DIR* listing, const dirent& entry) {
+    std::u16string name = FromNativeFileName(entry.d_name);
+    if (!MatchesPattern(name, pattern)) return;
+    const unsigned char type = TypeOf(listing, entry);
     const bool isSystem = type != DT_DIR && type != DT_REG && type != DT_LNK;
     m_entries.push_back({std::move(name), type == DT_DIR, isSystem});
-  }
+  });
   // Half a list would pass for the whole.
-  m_isListed = errno == 0;
   if (!m_isListed) m_entries.clear();
   std::ranges::sort(m_entries, {}, &Entry::name);
 }
@@ -107,6 +114,11 @@ std::u16string DirectoryCursor::GetFullPath() const {
 bool DirectoryCursor::IsHidden() const { return GetFileName().starts_with(u'.') && !IsDots(); }
 
 bool DirectoryCursor::IsDots() const { return GetFileName() == u"." || GetFileName() == u".."; }
+
+bool VisitNativeFileNames(std::u16string_view directory,
+                          const std::function<void(std::string_view)>& visit) {
+  return VisitEntries(directory, [&](DIR*, const dirent& entry) { visit(entry.d_name); });
+}
 
 Path FindFileIgnoringCase(const Path& path) {
   if (path.Exists()) return path;

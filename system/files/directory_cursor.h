@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,6 +52,11 @@ class DirectoryCursor {
   size_t m_handedOut = 0;
   bool m_isListed = false;
 };
+
+// For a quick look at a large folder: its names as the system has them, in no order. False when
+// not all of them could be listed.
+bool VisitNativeFileNames(std::u16string_view directory,
+                          const std::function<void(std::string_view)>& visit);
 
 // `path` when it exists; else an entry of its folder whose name differs only in case, as in folders
 // that were copied from a system that ignores case; else `path`.

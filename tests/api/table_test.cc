@@ -82,6 +82,18 @@ TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
   EXPECT_EQ(Select(L"SELECT * FROM T"), Lines{});
 }
 
+TEST_F(TableTest, NamesFindTheirColumnsInAnyOrderAndSpelling) {
+  Make(L"Aa INTEGER, Bb INTEGER, Cc INTEGER");
+  for (int position = 1; position <= 3; ++position) m_row.SetInteger(position, position);
+  for (const std::wstring name : {L"Aa", L"Bb", L"Cc", L"Aa", L"Aa", L"Cc", L"Bb", L"aa", L"AA",
+                                  L"aA", L"bb", L"BB", L"bB", L"cc", L"CC", L"Bb", L"CC", L"Cc"}) {
+    int value = 0;
+    EXPECT_EQ(m_row.GetInteger(name, value), kOk);
+    EXPECT_EQ(value, (name[0] | ' ') - 'a' + 1);
+    EXPECT_EQ(m_row.GetInteger(L"Dd", value), kFieldNotFound);
+  }
+}
+
 TEST_F(TableTest, ARowWithSomeColumnsWritesThoseColumns) {
   Make(L"A INTEGER DEFAULT 9, B INTEGER, S VARCHAR(9)");
   Run(L"INSERT INTO T (A, B, S) VALUES (1, 2, 'old')");

@@ -39,6 +39,7 @@ std::function<void()> g_intruder;
 // An intruder on this thread would wait for ever for the short lock on a file.
 bool g_holdsGate = false;
 bool g_syncFailed = false;
+int64_t g_listings = 0;
 std::vector<DiskCall>* g_diskCalls = nullptr;
 std::chrono::nanoseconds g_timeStep{0};
 
@@ -122,6 +123,8 @@ void InjectFault(Fault fault, int64_t call, std::function<void()> intruder) {
 
 int64_t CountedCalls() { return g_counted; }
 
+int64_t TakeListingCount() { return std::exchange(g_listings, 0); }
+
 bool TakeFailedSync() { return std::exchange(g_syncFailed, false); }
 
 std::vector<DiskCall> RecordDiskCalls(const std::function<void()>& action) {
@@ -172,6 +175,7 @@ int flock(int descriptor, int operation) noexcept {
 }
 
 DIR* opendir(const char* name) {
+  ++g_listings;
   if (!Strikes(kOpens)) return REAL(opendir)(name);
   Fail();
   return nullptr;

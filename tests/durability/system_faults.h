@@ -30,6 +30,8 @@ inline constexpr int kDeathStatus = 77;
 void InjectFault(Fault fault, int64_t call = 0, std::function<void()> intruder = {});
 // How many calls the present fault has counted.
 int64_t CountedCalls();
+// How many folders have been opened for listing since this was last asked.
+int64_t TakeListingCount();
 // Whether a wait for the disk has been made to fail since this was last asked.
 bool TakeFailedSync();
 

@@ -149,13 +149,16 @@ TEST_F(ConditionsTest, SelectTheSameRowsByEveryRoad) {
   constexpr int kRounds = 600;
   int selective = 0;
   for (int round = 1; round <= kRounds; ++round) {
-    const std::string where = " WHERE " + Condition(round % 4);
+    const std::string condition = Condition(round % 4);
+    const std::string where = " WHERE " + condition;
     const std::string key = Pick(kColumns).name;
     const std::string mark = std::to_string(round);
     SCOPED_TRACE(where);
     const std::vector<int> scanned = SortedIds("SELECT id FROM plain" + where);
     selective += !scanned.empty() && scanned.size() < kRows / 2;
 
+    // Below an OR, nothing but the evaluator looks at a comparison.
+    EXPECT_EQ(SortedIds("SELECT id FROM plain WHERE 1 = 0 OR (" + condition + ")"), scanned);
     EXPECT_EQ(SortedIds("SELECT id FROM indexed" + where), scanned);
     const std::string from = " FROM " + Pick({"plain", "indexed", "indexed"}) + where;
     EXPECT_EQ(SortedIds("SELECT id, " + key + Pick({"", ", b"}) + from + " ORDER BY " + key),

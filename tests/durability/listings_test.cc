@@ -1,0 +1,46 @@
+// With thousands of tables, listing the folder is the dearest part of making another.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "catalog/datasets/extended_catalog.h"
+#include "tests/durability/system_faults.h"
+#include "tests/storage/table_fixture.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+class ListingsTest : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_EQ(m_catalog.Create(), S_OK); }
+
+  const ScratchFolder m_folder;
+  ExtendedCatalog m_catalog{Path(m_folder.Wide())};
+  const InterfacePtr<FieldSet> m_fields = MakeTableFields(
+      {MakeField(u"G", qarvFieldTypeGlobalID), MakeShapeField(GeometryType::kMultipoint)});
+};
+
+TEST_F(ListingsTest, ANewTableCostsOneListing) {
+  TakeListingCount();
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Plain", m_fields), S_OK);
+  EXPECT_EQ(TakeListingCount(), 1);
+  ASSERT_EQ(m_catalog.CreateTable(u"\\Listed", m_fields, u"", nullptr), S_OK);
+  EXPECT_EQ(TakeListingCount(), 1);
+}
+
+TEST_F(ListingsTest, ThatListingFindsLeftoversInAnyCase) {
+  TableEntry entry;
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"First", m_fields), S_OK);
+  ASSERT_EQ(m_catalog.LookUpTable(u"First", &entry), S_OK);
+  const Path next = m_catalog.TableFilePath(entry.id + 1, /*isDelta=*/false);
+  const std::string leftover = m_folder.Narrow(ToUtf8(ToUpper(next.GetBaseName())) + ".KVTINDEXES");
+  std::ofstream(leftover) << "of another table";
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Second", m_fields), S_OK);
+  EXPECT_FALSE(std::filesystem::exists(leftover));
+}
+
+}  // namespace
+}  // namespace tabrinx
