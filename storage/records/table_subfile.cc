@@ -239,17 +239,10 @@ bool TableSubfile::ViewData(const Record& record, std::span<const uint8_t>* data
   return true;
 }
 
-bool TableSubfile::ViewRecord(int32_t objectId, std::span<const uint8_t>* data) {
+bool TableSubfile::ViewRecord(int32_t objectId, std::span<const uint8_t>* data, int32_t limit) {
   Record record;
-  return FindRecord(objectId, &record) && ViewData(record, data);
-}
-
-bool TableSubfile::ViewRecordStart(int32_t objectId, int32_t limit, std::span<const uint8_t>* data,
-                                   int32_t* length) {
-  Record record;
-  if (!FindRecord(objectId, &record)) return false;
-  *length = record.length;
-  return ViewData({record.position, std::min(record.length, limit)}, data);
+  return FindRecord(objectId, &record) &&
+         ViewData({record.position, std::min(record.length, limit)}, data);
 }
 
 bool TableSubfile::ReadRecord(int32_t objectId, std::span<uint8_t> buffer, int32_t* length) {

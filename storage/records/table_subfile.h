@@ -85,11 +85,9 @@ class TableSubfile {
   bool CopyTo(TableSubfile& copy);
 
   // The fast way to read: no copy and, in a scan, no system call. The bytes are valid until the
-  // next call on this object. An id without a row gives kFileSeekError.
-  bool ViewRecord(int32_t objectId, std::span<const uint8_t>* data);
-  // The same for no more than the first `limit` bytes. `length` is that of the whole record.
-  bool ViewRecordStart(int32_t objectId, int32_t limit, std::span<const uint8_t>* data,
-                       int32_t* length);
+  // next call on this object. An id without a row gives kFileSeekError. Of a longer record only the
+  // first `limit` bytes are read.
+  bool ViewRecord(int32_t objectId, std::span<const uint8_t>* data, int32_t limit = INT32_MAX);
   // Copies the record. `length` is -1 without a record, and is set also when `buffer` is too small.
   bool ReadRecord(int32_t objectId, std::span<uint8_t> buffer, int32_t* length);
   // 0 when the id has no readable record.

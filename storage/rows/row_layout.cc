@@ -91,13 +91,30 @@ HRESULT RowLayout::Parse(StoredRow* row, int32_t fieldCount) const {
       ByteReader own(row->records[locator.tableFile]);
       if (own.Remaining() > 0) value = ReadCounted(own);
       if (!own.Ok()) return E_UNEXPECTED;
-    } else if (!locator.IsNullable() || !(nullMask[locator.nullByte] & locator.nullMask)) {
+    } else if (!locator.IsNullIn(nullMask)) {
       value = locator.storage == FieldStorage::kVariable ? ReadCounted(main)
                                                          : main.ReadBytes(locator.fixedSize);
     }
     row->values[field] = value;
   }
   return main.Ok() ? S_OK : E_UNEXPECTED;
+}
+
+const uint8_t* RowLayout::FindFixedValue(std::span<const uint8_t> mainRecord, int32_t field) const {
+  ByteReader main(mainRecord);
+  const uint8_t* nullMask = main.ReadBytes(m_nullMaskBytes).data();
+  const FieldLocator& wanted = m_fieldLocators[field];
+  if (!main.Ok() || wanted.IsNullIn(nullMask)) return nullptr;
+  for (const FieldLocator& locator : std::span(m_fieldLocators).first(field)) {
+    if (locator.IsNullIn(nullMask)) continue;
+    if (locator.storage == FieldStorage::kVariable) {
+      ReadCounted(main);
+    } else {
+      main.Skip(locator.fixedSize);
+    }
+  }
+  const uint8_t* value = main.ReadBytes(wanted.fixedSize).data();
+  return main.Ok() ? value : nullptr;
 }
 
 }  // namespace tabrinx

@@ -36,6 +36,7 @@ enum class FieldStorage : uint8_t { kNone, kFixed, kVariable, kOutOfLine };
 
 struct FieldLocator {
   bool IsNullable() const { return nullMask != 0; }
+  bool IsNullIn(const uint8_t* mask) const { return IsNullable() && (mask[nullByte] & nullMask); }
 
   qarvFieldType type = qarvFieldTypeInteger;
   FieldStorage storage = FieldStorage::kVariable;
@@ -78,6 +79,8 @@ class RowLayout {
   // Finds the first `fieldCount` values. E_UNEXPECTED when a record is shorter than it claims.
   HRESULT Parse(StoredRow* row, int32_t fieldCount) const;
   HRESULT Parse(StoredRow* row) const { return Parse(row, FieldCount()); }
+  // The bytes of a field of fixed size. Null when it is NULL, or lies beyond `mainRecord`.
+  const uint8_t* FindFixedValue(std::span<const uint8_t> mainRecord, int32_t field) const;
 
  private:
   std::vector<FieldLocator> m_fieldLocators;

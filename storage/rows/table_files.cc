@@ -12,6 +12,9 @@
 namespace tabrinx {
 namespace {
 
+// As much of a record as is read before it is known that more is needed.
+constexpr int32_t kRecordStartSize = 4096;
+
 // Field names come from the table header, and must not lead out of the folder.
 bool CanBePartOfFileName(std::u16string_view field) {
   return field.find_first_of(std::u16string_view(u"/\\\0", 3)) == field.npos;
@@ -198,13 +201,32 @@ void TableFiles::RemoveLeftovers() {
 
 HRESULT TableFiles::FindRow(int32_t objectId) const { return FindRecord(Main(), objectId); }
 
-HRESULT TableFiles::ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
+HRESULT TableFiles::ReadLeadingFields(int32_t objectId, const RowLayout& layout,
+                                      const RowPortion& portion, StoredRow* row) const {
+  if (portion.FieldCount() < layout.FieldCount()) {
+    const HRESULT result = ReadRecords(objectId, portion, kRecordStartSize, row);
+    const bool mayBeCut = result == S_OK && row->records[0].size() == kRecordStartSize;
+    if (!mayBeCut || SUCCEEDED(layout.Parse(row, portion.FieldCount()))) return result;
+  }
+  return ReadRow(objectId, portion, row);
+}
+
+std::span<const uint8_t> TableFiles::PeekAtRow(int32_t objectId) const {
+  std::span<const uint8_t> start;
+  const bool isAsStored = m_undo.IsLoaded() && objectId != m_undo.Pending().objectId;
+  if (!isAsStored || !Main().ViewRecord(objectId, &start, kRecordStartSize)) return {};
+  return start;
+}
+
+HRESULT TableFiles::ReadRecords(int32_t objectId, const RowPortion& portion, int32_t mainLimit,
+                                StoredRow* row) const {
   row->objectId = objectId;
   row->records.resize(m_files.size());
   for (size_t i = 0; i < m_files.size(); ++i) {
     TableSubfile& file = *m_files[i];
     std::span<const uint8_t> record;
-    if (portion.HasTableFile(i) && !file.ViewRecord(objectId, &record)) {
+    const int32_t limit = i == 0 ? mainLimit : INT32_MAX;
+    if (portion.HasTableFile(i) && !file.ViewRecord(objectId, &record, limit)) {
       if (file.GetLastError() == kFileNotOpen || FindRecord(file, objectId) != kNoRowAtObjectId) {
         return E_FAIL;
       }

@@ -55,13 +55,24 @@ class TableFiles {
 
   // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
   HRESULT FindRow(int32_t objectId) const;
-  HRESULT ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const;
+  HRESULT ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
+    return ReadRecords(objectId, portion, INT32_MAX, row);
+  }
+  // ReadRow for one who parses no field beyond the portion: the rest of a long main record may be
+  // left out, so that the time does not depend on a long value that lies further on.
+  HRESULT ReadLeadingFields(int32_t objectId, const RowLayout& layout, const RowPortion& portion,
+                            StoredRow* row) const;
+  // The first bytes of the main record, valid until the next use of the table. Empty where it takes
+  // ReadRow to tell what they are, or why there are none.
+  std::span<const uint8_t> PeekAtRow(int32_t objectId) const;
   HRESULT InsertRow(int32_t objectId, const RowRecords& records);
   // Writes the records that differ. After a failure the row is as it was.
   HRESULT ReplaceRow(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT DeleteRow(int32_t objectId);
 
  private:
+  HRESULT ReadRecords(int32_t objectId, const RowPortion& portion, int32_t mainLimit,
+                      StoredRow* row) const;
   bool Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record);
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);

@@ -27,7 +27,8 @@ TEST_F(ListingsTest, ANewTableCostsOneListing) {
   TakeListingCount();
   ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Plain", m_fields), S_OK);
   EXPECT_EQ(TakeListingCount(), 1);
-  ASSERT_EQ(m_catalog.CreateTable(u"\\Listed", m_fields, u"", nullptr), S_OK);
+  Datafile* table = nullptr;
+  ASSERT_EQ(m_catalog.CreateTable(u"\\Listed", m_fields, u"", &table), S_OK);
   EXPECT_EQ(TakeListingCount(), 1);
 }
 
