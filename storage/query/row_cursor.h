@@ -47,6 +47,7 @@ class CursorContext : public FormatSpecificContext {
     return m_schemaGeneration == schema.generation;
   }
   bool IsIdsOnly() const { return m_idsOnly; }
+  bool PassesAllRows() const { return m_filter.PassesAll(); }
 
  protected:
   CursorContext(const Datafile& table, const QueryContext& query);

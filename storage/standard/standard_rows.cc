@@ -11,7 +11,13 @@ HRESULT StandardContext::Create(const Datafile& table, const RowLayout& layout, 
   CursorFields fields;
   RETURN_IF_FAILED(context->ListFields(table.GetSchema(), query, fieldMap, &fields));
   if (!fields.tested.empty()) context->m_filterFieldCount = std::ranges::max(fields.tested) + 1;
-  for (const int32_t field : fields.all) context->m_portion.Add(layout, field);
+  const auto isObjectId = [&](int32_t field) { return field == table.GetSchema().oidField; };
+  const bool wantsIdsOfIndexes = query.m_indexResultSet != nullptr && context->PassesAllRows() &&
+                                 !fields.all.empty() && std::ranges::all_of(fields.all, isObjectId);
+  context->m_readsRecords = !wantsIdsOfIndexes && !context->IsIdsOnly();
+  if (!wantsIdsOfIndexes) {
+    for (const int32_t field : fields.all) context->m_portion.Add(layout, field);
+  }
   query.m_formatContext = std::move(context);
   return S_OK;
 }
@@ -23,18 +29,26 @@ HRESULT StandardRows::Check() const {
   return fits ? S_OK : E_UNEXPECTED;
 }
 
+bool StandardRows::IsSievedOut(int32_t objectId) const {
+  const NumberSieve& sieve = m_context->m_sieve;
+  if (sieve.IsEmpty() || m_delta != nullptr) return false;
+  return sieve.Drops(m_format.layout, m_files.PeekAtRow(objectId));
+}
+
 HRESULT StandardRows::MoveToCandidate() {
   if (m_query.HasCandidateSource()) {
-    const HRESULT moved = m_query.AdvanceObjectId();
-    return moved == S_OK ? MoveToObjectId() : moved;
+    if (const HRESULT moved = m_query.AdvanceObjectId(); moved != S_OK) return moved;
+    return IsSievedOut(m_query.GetObjectId()) ? kNoRowAtObjectId : MoveToObjectId();
   }
-  int32_t next = 0;
-  if (!m_files.Main().FindNextObjectID(m_query.GetObjectId(), &next)) return E_FAIL;
-  if (m_delta != nullptr && !m_delta->MergeNextObjectID(m_query.GetObjectId(), &next)) {
-    return E_FAIL;
-  }
-  if (next == 0) return kEndOfRows;
-  m_query.SetObjectId(next);
+  do {
+    int32_t next = 0;
+    if (!m_files.Main().FindNextObjectID(m_query.GetObjectId(), &next)) return E_FAIL;
+    if (m_delta != nullptr && !m_delta->MergeNextObjectID(m_query.GetObjectId(), &next)) {
+      return E_FAIL;
+    }
+    if (next == 0) return kEndOfRows;
+    m_query.SetObjectId(next);
+  } while (IsSievedOut(m_query.GetObjectId()));
   return MoveToObjectId();
 }
 
@@ -45,8 +59,12 @@ HRESULT StandardRows::MoveToObjectId() {
     const HRESULT chosen = m_delta->ChooseFiles(objectId, &files);
     if (chosen != S_OK) return chosen;
   }
-  if (m_context->IsIdsOnly()) return files->FindRow(objectId);
-  return files->ReadRow(objectId, m_context->m_portion, &m_context->m_row);
+  StoredRow& row = m_context->m_row;
+  if (m_context->m_readsRecords) {
+    return files->ReadLeadingFields(objectId, m_format.layout, m_context->m_portion, &row);
+  }
+  row.objectId = objectId;
+  return files->FindRow(objectId);
 }
 
 }  // namespace tabrinx

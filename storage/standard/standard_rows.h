@@ -5,6 +5,7 @@
 #include "storage/query/row_cursor.h"
 #include "storage/rows/delta_rows.h"
 #include "storage/rows/table_files.h"
+#include "storage/standard/number_sieve.h"
 
 namespace tabrinx {
 
@@ -19,11 +20,17 @@ class StandardContext final : public CursorContext {
   friend class StandardRows;
 
   StandardContext(const Datafile& table, const RowLayout& layout, const QueryContext& query)
-      : CursorContext(table, query), m_tableFileCount(layout.TableFileCount()), m_portion(layout) {}
+      : CursorContext(table, query),
+        m_tableFileCount(layout.TableFileCount()),
+        m_portion(layout),
+        m_sieve(table.GetSchema(), query.m_whereClause) {}
 
   const size_t m_tableFileCount;
   RowPortion m_portion;
   int32_t m_filterFieldCount = 0;  // The filter reads no field beyond these leading ones.
+  const NumberSieve m_sieve;
+  // False when the row-offset entry tells all that is asked of a row.
+  bool m_readsRecords = true;
   StoredRow m_row;
 };
 
@@ -56,7 +63,7 @@ class StandardRows {
   HRESULT Accept(bool tested) {
     const int32_t fieldCount = m_context->m_portion.FieldCount();
     const bool isParsed = tested && fieldCount <= m_context->m_filterFieldCount;
-    if (isParsed || m_context->IsIdsOnly()) return S_OK;
+    if (isParsed || !m_context->m_readsRecords) return S_OK;
     return m_format.layout.Parse(&m_context->m_row, fieldCount);
   }
 
@@ -64,6 +71,8 @@ class StandardRows {
   StoredValues Row() const { return {m_format, m_context->m_row}; }
 
  private:
+  bool IsSievedOut(int32_t objectId) const;
+
   const RowFormat& m_format;
   const TableFiles& m_files;
   const DeltaRows* const m_delta;

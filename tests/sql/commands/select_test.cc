@@ -312,6 +312,26 @@ TEST_F(SelectTest, Groups) {
   });
 }
 
+// Only the start of a long record is read at first.
+TEST_F(SelectTest, FindsValuesOnEitherSideOfALongText) {
+  Given({"CREATE TABLE m (id OBJECTID, a INTEGER, s VARCHAR(9000), b INTEGER, c INTEGER)"});
+  const DatafilePtr table = OpenTable(u"m");
+  std::string expected;
+  // With these lengths the first 4096 bytes end before, within and after `b`.
+  for (int32_t length = 4083; length <= 4091; ++length) {
+    const std::u16string text(length, u'x');
+    ASSERT_EQ(InsertValues(
+                  *table, {Variant(length), Variant(TextView(text)), Variant(-length), Variant(7)}),
+              S_OK);
+    expected += std::to_string(length) + "|-" + std::to_string(length) + ';';
+  }
+  EXPECT_EQ(Query("SELECT a, b FROM m") + ';', expected);
+  EXPECT_EQ(Query("SELECT SUM(a) FROM m"), "36783");
+  EXPECT_EQ(Query("SELECT a FROM m WHERE b <= -4087"), "4087;4088;4089;4090;4091");
+  Given({"UPDATE m SET a = 0 WHERE a > 4083"});
+  EXPECT_EQ(Query("SELECT SUM(c), SUM(b) FROM m WHERE CHAR_LENGTH(s) = -b"), "63|-36783");
+}
+
 TEST_F(SelectTest, KeepsManyGroupsApart) {
   Given({"CREATE TABLE m (id OBJECTID, k INTEGER)"});
   TableLockHolder lock(&m_catalog, u"m", LockKind::kWrite);
