@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -45,7 +46,7 @@ inline std::string WideColumnName(int column) { return "Column" + std::to_string
 class TabrinxStore {
  public:
   TabrinxStore() {
-    Require(CreateCartovault(m_path.wstring(), m_vault) == kOk);
+    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) == kOk);
     Create("T", "Code INT, Kind INT, Size DOUBLE PRECISION, Name VARCHAR(40)");
   }
 
@@ -109,11 +110,12 @@ class TabrinxStore {
 
   // A killed writer leaves the row file, which is the largest, longer than its header says.
   void LookAsAfterKill() {
-    std::filesystem::directory_entry largest(m_path / "kvt");
-    for (const auto& entry : std::filesystem::directory_iterator(m_path)) {
-      if (entry.file_size() > largest.file_size()) largest = entry;
+    std::map<uintmax_t, std::filesystem::path> bySize;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(m_folder.Narrow())) {
+      if (entry.is_regular_file()) bySize[entry.file_size()] = entry;
     }
-    std::filesystem::resize_file(largest, largest.file_size() + 1);
+    const auto& [size, largest] = *bySize.rbegin();
+    std::filesystem::resize_file(largest, size + 1);
   }
 
   // Changes each row while a cursor stands on it.
@@ -168,7 +170,6 @@ class TabrinxStore {
   }
 
   tabrinx::ScratchFolder m_folder;
-  const std::filesystem::path m_path = m_folder.Narrow("b");
   Cartovault m_vault;
   Table m_table;
   std::wstring m_text;
