@@ -46,7 +46,8 @@ inline std::string WideColumnName(int column) { return "Column" + std::to_string
 class TabrinxStore {
  public:
   TabrinxStore() {
-    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) == kOk);
+    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) ==
+            kOk);
     Create("T", "Code INT, Kind INT, Size DOUBLE PRECISION, Name VARCHAR(40)");
   }
 
