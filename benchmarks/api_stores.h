@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "api/tabrinxapi.h"
+#include "tests/support/api_path.h"
 #include "tests/support/scratch_folder.h"
 
 namespace api_stores {
@@ -46,8 +47,7 @@ inline std::string WideColumnName(int column) { return "Column" + std::to_string
 class TabrinxStore {
  public:
   TabrinxStore() {
-    Require(CreateCartovault(std::filesystem::path(m_folder.Narrow("b")).wstring(), m_vault) ==
-            kOk);
+    Require(CreateCartovault(tabrinx::ApiPath(m_folder.Narrow("b")), m_vault) == kOk);
     Create("T", "Code INT, Kind INT, Size DOUBLE PRECISION, Name VARCHAR(40)");
   }
 
