@@ -117,12 +117,20 @@ TEST_P(MappedWritesTest, TheRowIsOldOrNewAfterEachInstruction) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Changes, MappedWritesTest,
-                         testing::Values(Change{"EightBytes", RowWith({57}, 8), true},
-                                         Change{"NineBytes", RowWith({57}, 9), false},
-                                         Change{"BothEnds", RowWith({0, kRowSize - 1}, 1), false},
-                                         Change{"IntoFreeBlock", Bytes(kRowSize - 2, 'b'), true},
-                                         Change{"Deletion", std::nullopt, true}),
+std::vector<Change> Changes() {
+  std::vector<Change> changes = {{"EightBytes", RowWith({57}, 8), true},
+                                 {"NineBytes", RowWith({57}, 9), false},
+                                 {"BothEnds", RowWith({0, kRowSize - 1}, 1), false},
+                                 {"IntoFreeBlock", Bytes(kRowSize - 2, 'b'), true},
+                                 {"Deletion", std::nullopt, true}};
+#ifdef __SANITIZE_ADDRESS__
+  // The sanitizer adds many instructions to step through, and no store into a file.
+  changes.resize(1);
+#endif
+  return changes;
+}
+
+INSTANTIATE_TEST_SUITE_P(Changes, MappedWritesTest, testing::ValuesIn(Changes()),
                          [](const auto& info) { return info.param.name; });
 
 }  // namespace
