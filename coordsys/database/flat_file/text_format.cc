@@ -60,6 +60,13 @@ HeapString HeaderOf(const RecordTable& table, const char* lineEnd) {
   return header;
 }
 
+// Whether the last of these lines, which has its line end, goes on in the next.
+bool IsContinued(std::string_view lines) {
+  lines.remove_suffix(1);
+  const size_t last = lines.find_last_not_of(" \t\r\v\f");
+  return last != lines.npos && lines[last] == '\\';
+}
+
 // Sorts each line of one file into a record, the comments of a record, the head or the tail. Only
 // the headers and the empty lines that a save writes again are let go.
 class FileLoader {
@@ -88,8 +95,7 @@ class FileLoader {
   // Whatever is written behind the last line must not become a part of it.
   static void CloseLastLine(HeapString& source) {
     if (!source.ends_with('\n')) source += '\n';
-    const size_t last = source.find_last_not_of(" \t\r\v\f", source.size() - 2);
-    if (source.size() > 1 && last != source.npos && source[last] == '\\') source += '\n';
+    if (IsContinued(source)) source += '\n';
   }
 
   void LeaveHead() {
@@ -116,9 +122,10 @@ class FileLoader {
       for (const char* lineEnd : {"\n", "\r\n"}) {
         const HeapString header = HeaderOf(table, lineEnd);
         if (!m_comments.ends_with(header)) continue;
-        const size_t rest = m_comments.size() - header.size();
-        if (rest > 0 && m_comments[rest - 1] != '\n') continue;
-        m_comments.resize(rest);
+        const std::string_view rest(m_comments.data(), m_comments.size() - header.size());
+        // A comment that goes on in the header would go on in the entry below without it.
+        if (!rest.empty() && (!rest.ends_with('\n') || IsContinued(rest))) continue;
+        m_comments.resize(rest.size());
         return LeaveHead();
       }
     }

@@ -157,6 +157,17 @@ TEST_F(Saving, ATextFileKeepsEveryLineThatWasNotTaken) {
   EXPECT_THAT(Read("vdt"), HasSubstr("Broken"));
 }
 
+TEST_F(Saving, ACommentThatEndsInABackslashSwallowsNoEntry) {
+  Write("kx_objs.txt",
+        "datum, 206001, Mine, 7030\n# From D:\\survey\\\n"
+        "#-------------------------\n# VDATUM data table\n#-------------------------\n\n"
+        "vdatum, 205101, Tide\n");
+  Open("objedit", "useropts=sf");
+  Add(KX_TYPE_VDATUM, Vdatum(205102, "New"));
+  Open("objedit", "useropts=sf");
+  EXPECT_EQ(NameOf(KX_TYPE_VDATUM, 205101), "Tide");
+}
+
 TEST_F(Saving, ASaveChangesNoValueOfAnotherEntry) {
   const std::string odd[] = {"209002, Rod, 5, a, b, c, # no area unit yet\n",
                              "209003, Pole, 6, a, b, c, -209401\n", "209004.5, Perch, 7\n"};
