@@ -12,6 +12,8 @@
 #include "xml/contexts/index_contexts.h"
 #include "xml/contexts/subtype_context.h"
 #include "xml/contexts/table_contexts.h"
+#include "xml/elements/field_element.h"
+#include "xml/schema/validator.h"
 #include "xml/stored_definition.h"
 #include "xml/tree/nodes.h"
 
@@ -59,6 +61,10 @@ std::vector<DocumentKind> AllKinds() {
 
 std::string StoredTable(std::string_view definition) {
   return FillInDatasetId(NewTableContext(definition).GetInfoXml(), 7);
+}
+
+InterfacePtr<Field> ReadFieldDefinition(std::string_view fieldDefinition) {
+  return ReadFieldElement(ParseAndValidate(fieldDefinition, "Field").GetRoot());
 }
 
 std::string With(std::string_view text, std::string_view from, std::string_view to) {

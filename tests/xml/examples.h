@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "schema/field.h"
 #include "xml/domain_source.h"
 #include "xml/exception.h"
 
@@ -27,6 +28,9 @@ std::vector<DocumentKind> AllKinds();
 
 // The stored form of a table's data element, with the dataset id 7.
 std::string StoredTable(std::string_view definition = Documented().featureClass);
+
+// The field that a Field document describes.
+InterfacePtr<Field> ReadFieldDefinition(std::string_view fieldDefinition);
 
 // Replaces every `from`; throws when there is none.
 std::string With(std::string_view text, std::string_view from, std::string_view to);

@@ -28,10 +28,6 @@ std::string WriteFieldDefinition(const Field& field) {
   return document.Save();
 }
 
-InterfacePtr<Field> ReadFieldDefinition(std::string_view fieldDefinition) {
-  return ReadFieldElement(ParseAndValidate(fieldDefinition, "Field").GetRoot());
-}
-
 SetFieldContext::SetFieldContext(std::string_view fieldDefinition,
                                  std::string_view storedDefinition)
     : StoredDefinitionContext(storedDefinition) {

@@ -16,8 +16,6 @@ namespace tabrinx::XMLImplementation {
 // A field as the Field document that SetFieldContext takes. Throws kErrFieldTypeInvalid for a type
 // that is none.
 std::string WriteFieldDefinition(const Field& field);
-// The field of a caller's Field document, for a table that has no stored definition. Never null.
-InterfacePtr<Field> ReadFieldDefinition(std::string_view fieldDefinition);
 
 // Appends the description of a new field. An earlier one of that name goes, so the caller must have
 // made sure that the table has no such field.

@@ -9,6 +9,7 @@
 #include "catalog/system_names.h"
 #include "catalog/tables/keyword_objects.h"
 #include "catalog/tables/spatial_reference_rows.h"
+#include "catalog/tables/system_catalog_writer.h"
 #include "platform/little_endian.h"
 #include "storage/name_rules.h"
 #include "system/files/directory_cursor.h"
@@ -435,6 +436,29 @@ TEST_F(CatalogTest, TableWithoutFilesGetsThemOnceFromItsFirstWriter) {
   ASSERT_EQ(InsertNumber(OpenTable(m_other, kReplicaLogTable, kReadWrite), 8), S_OK);
   EXPECT_THAT(Numbers(m_catalog, kReplicaLogTable), ElementsAre(7, 8));
   EXPECT_EQ(empty->GetFileFormat(), DatafileFormat::kVirtual);
+}
+
+TEST_F(CatalogTest, TableOfAnUnknownFormatIsNeitherOpenedNorTouched) {
+  ASSERT_EQ(m_catalog.CreateTable(u"Roads", NumberFields()), S_OK);
+  const int32_t id = IdOf(m_catalog, u"Roads");
+  const std::string rows = Contents("a00000009.kvttable");
+  ASSERT_FALSE(rows.empty());
+  const auto setFormat = [&](DatafileFormat format) {
+    SystemCatalogWriter list(&m_catalog, OpenTable(m_catalog, kSystemCatalogTable, kReadOnly));
+    RETURN_IF_FAILED(list.Begin());
+    return list.SetFormat(id, format);
+  };
+  for (const int32_t number : {3, -1}) {
+    ASSERT_EQ(setFormat(static_cast<DatafileFormat>(number)), S_OK);
+    for (const OpenMode mode : {kReadOnly, kReadWrite}) {
+      Datafile* table = nullptr;
+      EXPECT_EQ(m_catalog.OpenDatafile(u"Roads", mode, &table), E_FAIL) << number;
+      EXPECT_EQ(table, nullptr);
+    }
+    EXPECT_EQ(Contents("a00000009.kvttable"), rows);
+  }
+  ASSERT_EQ(setFormat(DatafileFormat::kStandard), S_OK);
+  EXPECT_THAT(Numbers(m_catalog, u"Roads"), IsEmpty());
 }
 
 TEST_F(CatalogTest, KeywordsFallBackOnTheDefaults) {
