@@ -6,7 +6,7 @@
 //
 // A question with a VARIANT_BOOL answers S_OK for true and S_FALSE for false. Objects that come
 // back are the caller's. An object is for one thread at a time.
-// The operations called Reserved have no meaning yet and no effect.
+// The operations called Reserved have no meaning and no effect.
 
 #include <cstdint>
 #include <span>

@@ -7,7 +7,7 @@
 // A question with a VARIANT_BOOL answers S_OK for true and S_FALSE for false. An unset number is
 // NaN. Texts and objects that come back are the caller's. An object is for one thread at a time.
 // ISpatialReference is a virtual base, so an object converts to it without ambiguity.
-// The operations called Unimplemented or Unsupported have no meaning yet and no effect.
+// The operations called Unimplemented or Unsupported have no meaning and no effect.
 
 #include <cstdint>
 

@@ -80,6 +80,26 @@ TEST(ShapeBuffers, AMultipatchHasItsCountWordsWithOrWithoutTheBlocks) {
   EXPECT_EQ(patch.usedSize, 329u);
 }
 
+TEST(ShapeBuffers, ATypeTellsWhichBlocksItHas) {
+  const auto blocksOf = [](ShapeType type) {
+    using S = ShapeBuffer;
+    const std::pair<char, bool (*)(ShapeType)> questions[] = {
+        {'z', S::HasZs},      {'m', S::HasMs},       {'c', S::HasCurves},   {'i', S::HasIDs},
+        {'n', S::HasNormals}, {'t', S::HasTextures}, {'a', S::HasMaterials}};
+    std::string letters;
+    for (const auto& [letter, has] : questions) {
+      if (has(type)) letters += letter;
+    }
+    return letters;
+  };
+  EXPECT_EQ(blocksOf(kShapePolyline), "");
+  EXPECT_EQ(blocksOf(kShapePointZM), "zm");
+  EXPECT_EQ(blocksOf(kShapeGeneralPolyline | kShapeHasMs | kShapeHasCurves), "mc");
+  EXPECT_EQ(blocksOf(kShapeMultiPatch | kShapeHasIDs | kShapeHasTextures), "zit");
+  EXPECT_EQ(blocksOf(kShapeMultiPatch | kShapeHasNormals | kShapeHasTextures), "znt");
+  EXPECT_EQ(blocksOf(kShapeMultiPatch | kShapeHasMaterials), "za");
+}
+
 TEST(ShapeBuffers, PackingKeepsTheIdsAndCanBeRepeated) {
   MultiPartShapeBuffer line;
   ASSERT_EQ(line.Setup(kShapeGeneralPolyline | kShapeHasCurves | kShapeHasIDs, 1, 3, 2), kOk);

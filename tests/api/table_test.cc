@@ -61,6 +61,70 @@ TEST_F(TableTest, EveryTypeOfValueSurvivesReopening) {
   EXPECT_EQ(std::memcmp(readBytes.buffer, "a\0b", 3), 0);
 }
 
+TEST_F(TableTest, NamesAndPositionsReachTheSameValues) {
+  Make(L"H SMALLINT, F REAL, D DOUBLE PRECISION, W TIMESTAMP, G GUID, X XML, B VARBINARY");
+  std::tm date{};
+  date.tm_year = 2001 - 1900, date.tm_mday = 2;
+  Guid guid;
+  guid.Create();
+  ByteArray bytes(1);
+  bytes.buffer[0] = 7, bytes.usedSize = 1;
+  for (int result :
+       {m_row.SetShort(L"H", -5), m_row.SetFloat(L"F", 0.1f), m_row.SetDouble(L"D", 1e300),
+        m_row.SetDate(L"W", date), m_row.SetGUID(L"G", guid), m_row.SetXML(L"X", "<a/>"),
+        m_row.SetBinary(L"B", bytes), m_table.Insert(m_row)}) {
+    ASSERT_EQ(result, kOk);
+  }
+
+  Fetch(L"B, X, G, W, D, F, H");
+  ByteArray readBytes;
+  std::string xml;
+  Guid readGuid;
+  std::tm readDate{};
+  double wide = 0;
+  float narrow = 0;
+  short small = 0;
+  EXPECT_TRUE(m_row.GetBinary(0, readBytes) == kOk && readBytes.buffer[0] == 7);
+  EXPECT_TRUE(m_row.GetXML(1, xml) == kOk && xml == "<a/>");
+  EXPECT_TRUE(m_row.GetGUID(2, readGuid) == kOk && readGuid == guid);
+  EXPECT_TRUE(m_row.GetDate(3, readDate) == kOk && timegm(&readDate) == timegm(&date));
+  EXPECT_TRUE(m_row.GetDouble(L"D", wide) == kOk && wide == 1e300);
+  EXPECT_TRUE(m_row.GetFloat(L"F", narrow) == kOk && narrow == 0.1f);
+  EXPECT_TRUE(m_row.GetShort(6, small) == kOk && small == -5);
+
+  Raster raster;
+  EXPECT_EQ(m_row.GetRaster(L"B", raster), kTypeMismatch);
+  EXPECT_EQ(m_row.SetRaster(L"Image", raster), kFieldNotFound);
+}
+
+TEST_F(TableTest, ARowDescribesItsOwnColumns) {
+  Make(L"A INTEGER, S VARCHAR(9) NOT NULL");
+  Run(L"INSERT INTO T (S) VALUES ('x')");
+  Fetch(L"S, A");
+  FieldInfo columns;
+  ASSERT_EQ(m_row.GetFieldInformation(columns), kOk);
+  int count = 0, length = 0;
+  bool isNullable = true;
+  EXPECT_TRUE(columns.GetFieldCount(count) == kOk && count == 2);
+  EXPECT_TRUE(columns.GetFieldLength(0, length) == kOk && length == 9);
+  EXPECT_TRUE(columns.GetFieldIsNullable(0, isNullable) == kOk && !isNullable);
+  EXPECT_TRUE(columns.GetFieldIsNullable(1, isNullable) == kOk && isNullable);
+  EXPECT_LT(columns.GetFieldLength(2, length), 0);
+}
+
+TEST_F(TableTest, TheQueryNameIsTheEndOfThePath) {
+  const std::pair<const wchar_t*, const wchar_t*> cases[] = {{L"\\City\\Roads", L"Roads"},
+                                                             {L"City/roads.2", L"roads.2"},
+                                                             {L"Roads", L"Roads"},
+                                                             {L"\\\"a\\b\"", L"\"a\\b\""}};
+  std::wstring name;
+  for (const auto& [path, expected] : cases) {
+    EXPECT_EQ(m_vault.GetQueryName(path, name), kOk);
+    EXPECT_EQ(name, expected);
+  }
+  EXPECT_EQ(Cartovault().GetQueryName(L"Roads", name), kUnexpected);
+}
+
 TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
   short value = 1;
   EXPECT_TRUE(m_row.GetShort(0, value) == kUnexpected && value == 1);

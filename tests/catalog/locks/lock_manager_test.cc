@@ -134,6 +134,12 @@ TEST_F(LockManagerTest, ExclusiveSchemaLockStandsOnASharedOne) {
   EXPECT_THAT(Labels(), IsEmpty());
   EXPECT_EQ(m_mine.SetLock(u"u", kExclusiveSchema), S_OK);
   EXPECT_EQ(m_other.SetLock(u"u", kExclusiveSchema), S_OK);
+
+  m_other.SuppressSchemaLocks();
+  EXPECT_TRUE(m_other.AreSchemaLocksSuppressed() && !m_other.AreSchemaLocksEnabled());
+  m_other.EnableSchemaLocks();
+  EXPECT_FALSE(m_other.AreSchemaLocksSuppressed());
+  EXPECT_EQ(m_other.SetLock(u"u", kExclusiveSchema), kErrSchemaLockConflict);
 }
 
 TEST_F(LockManagerTest, ReadersOfTheWorkspaceAndWritersOfAnyTableExcludeEachOther) {

@@ -116,6 +116,37 @@ TEST(Transformations, AnAdjustedSystemLeavesAuthoritiesToItsParts) {
             Replaced(kAdjhcsWkt, "Parametric\"", R"(Parametric",AUTHORITY["Qarv",119624])"));
 }
 
+TEST(Transformations, AMethodKeepsACallersFunctionsOnlyAsAPair) {
+  const kx_htmethod_fn there = [](void*, const double*, int n, double*) { return n; };
+  const kx_htmethod_fn back = [](void*, const double*, int, double*) { return 0; };
+  const OwnedObject planar(kx_htmethod_new("Mine", there, back));
+  const OwnedObject planarCopy(kx_htmethod_clone(planar.get()));
+  EXPECT_EQ(kx_htmethod_forward(planarCopy.get()), there);
+  EXPECT_EQ(kx_htmethod_inverse(planarCopy.get()), back);
+  EXPECT_FALSE(kx_htmethod_new("Mine", there, nullptr));
+  const auto* affine = kx_htmethlist_entry_from_name("Affine_Parametric");
+  const OwnedObject listed(kx_htmethod_new(affine->name, there, nullptr));
+  EXPECT_EQ(kx_htmethod_forward(listed.get()), affine->forward);
+
+  // The row's unload would free what another load has stored.
+  const auto* egm96 = kx_vtmethlist_entry_from_name("EGM96");
+  const auto load = [](kx_constants*, const char*, int, int, const kx_extent*) { return 1; };
+  const OwnedObject vertical(
+      kx_vtmethod_new_extended("EGM96", egm96->inverse, egm96->forward, load, nullptr, nullptr));
+  EXPECT_EQ(kx_vtmethod_code(vertical.get()), egm96->code);
+  EXPECT_EQ(kx_vtmethod_forward_function(vertical.get()), egm96->inverse);
+  EXPECT_EQ(kx_vtmethod_unload_function(vertical.get()), nullptr);
+}
+
+TEST(Transformations, AnArrayTakesOtherValuesButNoOtherCount) {
+  const double first[] = {1, 2}, second[] = {3, 4, 5};
+  const OwnedObject array(kx_array_new("Old", 2, first));
+  EXPECT_FALSE(kx_array_set_values(array.get(), 3, second));
+  EXPECT_TRUE(kx_array_set_values(array.get(), 2, second));
+  EXPECT_TRUE(kx_array_set_name(array.get(), "New"));
+  EXPECT_EQ(Written(array.get(), 0), R"(ARRAY["New",2,3.0,4.0])");
+}
+
 TEST(Transformations, AFailedLoadStandsUntilTheUnload) {
   static int answer, loads, freed;
   const kx_method_fn keep = kx_methlist_entry_from_name("Null")->forward;

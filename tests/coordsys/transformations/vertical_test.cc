@@ -1,5 +1,7 @@
 // What vertical grids have of their own: interpolation, empty nodes, writing and listing.
 
+#include <numeric>
+
 #include "coordsys/transformations/vertical/formats.h"
 #include "tests/coordsys/transformations/test_grids.h"
 
@@ -139,6 +141,26 @@ TEST_F(Vertical, WritesBackTheSameBytesAndAClippedGridThatLoads) {
       EXPECT_EQ(kx_vgrid_write_data(GridOf(grid)), -1);
     }
   }
+}
+
+TEST_F(Vertical, AGridMadeInMemoryIsWrittenAndLoads) {
+  kx_vgrid grid{};
+  kx_vgrid_init_vtd(&grid);
+  grid.lon = GridAxis::OfCount(10, 1, 2);
+  grid.lat = GridAxis::OfCount(40, 1, 2);
+  grid.data.reset(static_cast<float*>(kx_malloc(4 * sizeof(float))));
+  std::iota(grid.data.get(), grid.data.get() + 4, 1.0f);
+  ASSERT_TRUE(grid.file.Open(Path("new").c_str(), "wb"));
+  ASSERT_EQ(kx_vgrid_write_header(&grid), 0);
+  ASSERT_EQ(kx_vgrid_write_data(&grid), 0);
+  grid.file.Close();
+
+  const auto file = LoadFile(Path("new"));
+  EXPECT_EQ(file.at(4), 0) << "the version of a big-endian file begins so";
+  Save(VerticalPath("VTGridFile"), file);
+  GridTransformation loaded("VTGridFile");
+  ASSERT_EQ(loaded.Load(), KX_LOAD_DONE);
+  EXPECT_NEAR(loaded.Rise(10.25, 40.5), -2.25, 1e-6) << "a new grid is subtracted";
 }
 
 TEST_F(Vertical, Listings) {

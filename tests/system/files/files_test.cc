@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
 #include "system/files/paths.h"
@@ -22,6 +23,11 @@ TEST(PathTest, BecomesAbsoluteWithoutDots) {
   EXPECT_EQ(Path(u"/a//b/./c/../d/").Text(), u"/a/b/d/");
   EXPECT_EQ(Path(u"/a/../..").Text(), u"/");
   EXPECT_TRUE(Path(u"").IsEmpty());
+}
+
+TEST(PathTest, FindsTheProgramThatHoldsAnAddress) {
+  static const int inThisProgram = 0;
+  EXPECT_TRUE(fs::equivalent(ToUtf8(Path::OfModule(&inThisProgram).Text()), "/proc/self/exe"));
 }
 
 TEST(PathTest, SplitsAndReplacesComponents) {
@@ -219,6 +225,13 @@ TEST_F(FileTest, TemporaryFilePassesOverAPlantedLink) {
   EXPECT_FALSE(
       File(m_folder.Wide("x0.tmp")).Open(FileAccess::kWrite, FileShare::kNone, kCreateAlways));
   EXPECT_EQ(fs::file_size(victim), 8u);
+}
+
+TEST_F(FileTest, AUniqueNameLiesInTheFolderAndIsFree) {
+  const fs::path name = ToUtf8(MakeUniqueFileName(m_folder.Wide(), u"run", u".tmp"));
+  EXPECT_TRUE(fs::equivalent(name.parent_path(), m_folder.Narrow("")));
+  EXPECT_THAT(name.filename().string(), ::testing::MatchesRegex("run[0-9]+\\.tmp"));
+  EXPECT_FALSE(fs::exists(name));
 }
 
 TEST_F(FileTest, MakesAndRemovesTrees) {

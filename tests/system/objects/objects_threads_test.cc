@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "platform/debug_output.h"
+#include "system/critical_section.h"
 #include "system/objects/class_registry.h"
 #include "system/objects/error_manager.h"
 #include "system/text/bstr.h"
@@ -88,6 +89,23 @@ std::string RecordText(int index) {
   Bstr text;
   VymErrorManager::Global().GetErrorRecord(index, &code, &text);
   return ToUtf8(text.View());
+}
+
+TEST(CriticalSectionTest, KeepsOthersOutUntilItsHolderHasLeftAsOftenAsEntered) {
+  CriticalSection section;
+  const auto isFreeForOthers = [&] {
+    bool entered = false;
+    std::thread([&] {
+      entered = std::unique_lock(section.Get(), std::try_to_lock).owns_lock();
+    }).join();
+    return entered;
+  };
+  section.Enter();
+  section.Enter();
+  section.Leave();
+  EXPECT_FALSE(isFreeForOthers());
+  section.Leave();
+  EXPECT_TRUE(isFreeForOthers());
 }
 
 TEST(ErrorRecords, JoinStandardTextAndDetail) {

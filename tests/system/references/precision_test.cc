@@ -151,6 +151,24 @@ TEST_F(UnknownSystem, AGridThatIsNotFiniteIsRefusedAndChangesNothing) {
   EXPECT_EQ(m_system->IsPrecisionEqual(before, nullptr), S_OK);
 }
 
+TEST_F(UnknownSystem, ZAndMHaveGridsOfTheirOwn) {
+  ASSERT_EQ(m_system->SetZDomain(-10, 90), S_OK);
+  const InterfacePtr<ISpatialReference> before = CloneObject(m_system.Get());
+  ASSERT_EQ(m_system->SetMDomain(5, 1005), S_OK);
+  double min = 0, max = 0, resolution = 0;
+  ASSERT_EQ(m_system->GetMDomain(&min, &max), S_OK);
+  EXPECT_EQ(min, 5);
+  EXPECT_NEAR(max, 1005, 1e-6);
+  ASSERT_EQ(m_system->SetMResolution(0.25), S_OK);
+  EXPECT_TRUE(m_system->GetMResolution(&resolution) == S_OK && resolution == 0.25);
+
+  ASSERT_EQ(m_system->GetZDomain(&min, &max), S_OK);
+  EXPECT_EQ(min, -10);
+  EXPECT_NEAR(max, 90, 1e-6);
+  EXPECT_EQ(m_system->IsZPrecisionEqual(before, nullptr), S_OK);
+  EXPECT_EQ(m_system->IsMPrecisionEqual(before, nullptr), S_FALSE);
+}
+
 TEST_F(UnknownSystem, NaNUnsetsZ) {
   EXPECT_EQ(m_system->SetZDomain(NaNDouble, 10), S_OK);
   double min, max;

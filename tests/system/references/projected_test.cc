@@ -284,6 +284,11 @@ TEST(Projected, TellsTheShapeOfItsMap) {
   EXPECT_EQ(utm->get_PropertyFlag1000(&flag), S_OK);
   EXPECT_EQ(Get<int32_t>(utm, &IProjectedCoordinateSystem4::get_SouthPoleKind), KX_POLE_ON_OUTLINE);
   EXPECT_NEAR(Get<double>(utm, &IProjectedCoordinateSystem4::get_CentralLongitude), 15, 1e-12);
+  EXPECT_EQ(utm->get_PropertyFlag100(&flag), S_FALSE);
+  EXPECT_EQ(web->GetSouthPole(&pole), S_FALSE);
+  ASSERT_EQ(utm->GetSouthPole(&pole), S_OK);
+  EXPECT_NEAR(pole.x, 500000, 1e-3);
+  EXPECT_NEAR(pole.y, -0.9996 * 10001965.729, 1e-2);  // The quarter meridian, to scale.
 
   WKSPoint point(16, 30);
   utm->Forward(1, &point);
