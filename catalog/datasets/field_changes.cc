@@ -36,6 +36,10 @@ HRESULT ChangeFields(ExtendedCatalog& catalog, Datafile* table,
   if (table == nullptr) return E_POINTER;
   const std::u16string& name = table->GetName();
   if (IsBuiltinTable(name)) return ReportError(kErrNoPermission, name);
+  // The table would refuse too, but only after the new description had been stored.
+  if (table->GetFileFormat() == DatafileFormat::kCompressed) {
+    return ReportError(kErrCompressedTable, name);
+  }
   return ChangeDatasets(&catalog, [&](DatasetChange& change) {
     TableLockHolder schemaLock(&catalog, name, LockKind::kExclusiveSchema);
     TableLockHolder writeLock(&catalog, name, LockKind::kWrite);

@@ -3,6 +3,7 @@
 
 #include <zlib.h>
 
+#include <algorithm>
 #include <bit>
 #include <cinttypes>
 #include <cstdio>
@@ -13,6 +14,7 @@
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/datafile_ptr.h"
 #include "catalog/tables/system_catalog_writer.h"
+#include "storage/rows/table_files.h"
 #include "tests/support/compressed_table_writer.h"
 #include "tests/support/file_bytes.h"
 
@@ -66,18 +68,7 @@ struct InstalledTable {
   TestTableFile contents;
 };
 
-inline InstalledTable InstallCompressedTable(Catalog& catalog, TextView name,
-                                             const TestTable& table) {
-  const auto require = [](HRESULT result) {
-    if (FAILED(result)) throw std::runtime_error("cannot list a compressed table");
-  };
-  DatafilePtr list;
-  require(OpenDatafile(&catalog, kSystemCatalogTable, OpenMode::kReadOnly, &list));
-  SystemCatalogWriter writer(&catalog, list.get());
-  require(writer.Begin());
-  const int32_t id = writer.GetNextTableId();
-  const Path path = catalog.TableFilePath(id, /*isDelta=*/false);
-
+inline InstalledTable WriteCompressedFiles(const Path& path, const TestTable& table) {
   const bool isOlder = IsFormat9x0(table.info);
   InstalledTable installed{ToUtf8(path.Text()), {}, WriteTableFile(table)};
   installed.tableFile = installed.document + (isOlder ? ".tqc" : ".cdf");
@@ -89,7 +80,29 @@ inline InstalledTable InstallCompressedTable(Catalog& catalog, TextView name,
   if (isOlder && table.info.spatialReferenceText) {
     SaveText(installed.tableFile + ".prj", ToUtf8(*table.info.spatialReferenceText));
   }
-  require(writer.Insert(id, name, DatafileFormat::kCompressed));
+  return installed;
+}
+
+// A table of that name, which nobody may have open, is replaced and keeps its item.
+inline InstalledTable InstallCompressedTable(Catalog& catalog, TextView name,
+                                             const TestTable& table) {
+  const auto require = [](HRESULT result) {
+    if (FAILED(result)) throw std::runtime_error("cannot list a compressed table");
+  };
+  std::vector<ListedTable> tables;
+  require(catalog.ListTables(&tables));
+  const auto listed = std::ranges::find(tables, name, &ListedTable::name);
+
+  DatafilePtr list;
+  require(OpenDatafile(&catalog, kSystemCatalogTable, OpenMode::kReadOnly, &list));
+  SystemCatalogWriter writer(&catalog, list.get());
+  require(writer.Begin());
+  const int32_t id = listed != tables.end() ? listed->entry.id : writer.GetNextTableId();
+  const Path path = catalog.TableFilePath(id, /*isDelta=*/false);
+  require(DeleteTableFiles(path));
+  InstalledTable installed = WriteCompressedFiles(path, table);
+  require(listed != tables.end() ? writer.SetFormat(id, DatafileFormat::kCompressed)
+                                 : writer.Insert(id, name, DatafileFormat::kCompressed));
   return installed;
 }
 
