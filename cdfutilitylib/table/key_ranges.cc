@@ -52,6 +52,16 @@ std::optional<KeyRange> RangeOfText(std::u16string text) {
   return KeyRange{text, text + u'!'};
 }
 
+// The texts of an older table can hold half a surrogate pair, which its index has as U+FFFD. That
+// sorts later, so an upper bound that could lie between the two is moved beyond both.
+void RaiseAboveReplacedUnits(std::u16string* high) {
+  const auto unit =
+      std::ranges::find_if(*high, [](char16_t c) { return c >= 0xD800 && c <= 0xFFFD; });
+  if (unit == high->end()) return;
+  *unit = u'\uFFFE';
+  high->erase(unit + 1, high->end());
+}
+
 // The keys that may count as equal to a literal.
 std::optional<KeyRange> RangeOf(const Variant& value, double tolerance, cdf::CdfFieldType type) {
   if (type == kString || type == kGlobalId) {
@@ -86,6 +96,7 @@ std::optional<std::vector<KeyRange>> KeyRangesOf(const IndexCondition& condition
   KeyRange between;
   if (hasLow) between.low = ranges.front().low;
   if (hasHigh) between.high = ranges.back().high;
+  if (hasHigh && type == kString) RaiseAboveReplacedUnits(&std::get<std::u16string>(*between.high));
   ranges = {between};
   // To the filter a NaN is unequal to a number, and greater or less by the side that it stands on.
   constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();

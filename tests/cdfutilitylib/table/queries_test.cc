@@ -141,6 +141,18 @@ TEST_P(QueriesTest, LongAndShortRowsStayInOrderInATableWithoutIds) {
   EXPECT_EQ(OpenPacked()->GetMaxObjectID(), 4);
 }
 
+TEST_P(QueriesTest, AnIndexLosesNoTextWithHalfASurrogatePair) {
+  if (!IsOlder()) GTEST_SKIP() << "The current format stores UTF-8.";
+  cdf::TestTable table = EmptyTestTable(GetParam());
+  table.AddField(u"N", cdf::CdfFieldType::kInt32, cdf::ColumnOf<int32_t>({1, 2, 3}));
+  table.AddField(u"T", cdf::CdfFieldType::kString, cdf::TextColumn({u"a\xD83C", u"a\uFF21", u"b"}));
+  InstallCompressedTable(m_catalog, u"Packed", table);
+  const std::string sql = "SELECT N FROM Packed WHERE T < 'a\uFF21'";
+  EXPECT_EQ(Query(sql), "1");
+  Given({"CREATE INDEX Ix ON Packed (T)"});
+  EXPECT_EQ(Query(sql), "1");
+}
+
 TEST_P(QueriesTest, ATableWithoutRecords) {
   MakeTwins(0);
   Given({"CREATE INDEX Ix ON Packed (Code)"});
