@@ -73,6 +73,12 @@ CdfFieldType FieldTypeFromGuid9x0(const GUID& guid) {
 
 uint32_t ReadItem(FileReader& file) { return static_cast<uint32_t>(file.ReadVluint7()); }
 
+std::u16string UpToZero(const std::u16string& text) { return text.substr(0, text.find(u'\0')); }
+
+std::u16string ReadText9x0(FileReader& file, uint64_t byteCount, const TableInfo& table) {
+  return UpToZero(ConvertEncodedText(file.ReadBytes(byteCount), table.stringEncoding));
+}
+
 void ReadRasterFieldInfo(FileReader& file, const TableInfo& table, field_info_t* field) {
   field->valueSize = ReadItem(file);
   field->rasterStorageKind = ReadItem(file);
@@ -80,9 +86,7 @@ void ReadRasterFieldInfo(FileReader& file, const TableInfo& table, field_info_t*
     field->rasterText = ReadUtf8Text(file);
   } else {
     const size_t atomSize = AtomSizeOfEncoding(table.stringEncoding);
-    const uint64_t atomCount = file.ReadCount(atomSize);
-    field->rasterText =
-        ConvertEncodedText(file.ReadBytes(atomCount * atomSize), table.stringEncoding);
+    field->rasterText = ReadText9x0(file, file.ReadCount(atomSize) * atomSize, table);
   }
   field->rasterBytes = file.ReadBytes(file.ReadVluint7());
 }
@@ -194,9 +198,9 @@ void ReadItems9x0(FileReader& file, uint64_t flags, TableInfo* table, field_info
 
 }  // namespace
 
-std::u16string ReadUtf8Text(FileReader& file) {
-  const std::vector<uint8_t> bytes = file.ReadBytes(file.ReadVluint7());
-  return FromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+std::u16string ReadUtf8Text(FileReader& file, uint64_t byteCount) {
+  const std::vector<uint8_t> bytes = file.ReadBytes(byteCount);
+  return UpToZero(FromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 
 std::vector<field_info_t> ReadFieldDescriptionsCurrent(FileReader& file, TableInfo* table) {
@@ -219,7 +223,7 @@ std::vector<field_info_t> ReadFieldDescriptions9x0(FileReader& file, TableInfo* 
   for (uint64_t left = file.ReadCount(kGuidBytes); left > 0; --left) {
     field_info_t& field = fields.emplace_back();
     field.guid = file.ReadGuid();
-    field.name = ConvertEncodedText(file.ReadBytes(file.ReadVluint7()), table->stringEncoding);
+    field.name = ReadText9x0(file, file.ReadVluint7(), *table);
     const GUID typeGuid = file.ReadGuid();
     file.ReadVluint7();
     const uint64_t flags = file.ReadVluint7();

@@ -10,8 +10,12 @@
 
 namespace tabrinx::cdf {
 
-// A vluint7 count of bytes, and that much UTF-8.
-std::u16string ReadUtf8Text(FileReader& file);
+// Like every text of a description, it ends at its first zero if it has one.
+std::u16string ReadUtf8Text(FileReader& file, uint64_t byteCount);
+// After a vluint7 count of its bytes.
+inline std::u16string ReadUtf8Text(FileReader& file) {
+  return ReadUtf8Text(file, file.ReadVluint7());
+}
 
 // Both also store what the descriptions say about the whole table.
 std::vector<field_info_t> ReadFieldDescriptionsCurrent(FileReader& file, TableInfo* table);

@@ -160,9 +160,7 @@ void TableDriver::ReadSpatialInfo() {
 void TableDriver::ReadProjection9x0(const Path& path) {
   if (!path.Exists()) return;
   FileReader file(path.Text());
-  const std::vector<uint8_t> bytes = file.ReadBytes(file.Length());
-  m_header.spatialReferenceText =
-      FromUtf8({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  m_header.spatialReferenceText = ReadUtf8Text(file, file.Length());
 }
 
 void TableDriver::ReadSpatialInfo9x0(const Path& path) {

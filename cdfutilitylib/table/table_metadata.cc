@@ -73,7 +73,8 @@ TableMetadata::TableMetadata(const Path& path)
       !m_file.ReadAll(&bytes)) {
     cdf::ThrowError("cannot read " + ToUtf8(m_path.Text()));
   }
-  m_document = ParsedXmlDocument({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  m_document =
+      ParsedXmlDocument::OfFileBytes({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   m_schema = FindChild(m_document.GetRoot(), "db_schema");
   m_table = FindChild(m_schema, "table");
   if (m_table == nullptr) cdf::ThrowError("invalid metadata structure");

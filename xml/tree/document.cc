@@ -19,8 +19,7 @@ namespace {
 using XMLImplementation::XmlException;
 
 constexpr char kBaseUrl[] = "noname.xml";
-constexpr int kParserOptions =
-    XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_IGNORE_ENC;
+constexpr int kParserOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
 
 // The first fault of a text; the later ones mostly follow from it. The parser's callbacks must not
 // throw, so it takes no memory.
@@ -51,6 +50,22 @@ void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*
   xmlStopParser(parser);
 }
 
+// The converters of encodings know no parser, and print their faults unless the thread has a
+// handler.
+class QuietConverters {
+ public:
+  QuietConverters() {
+    xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});
+  }
+  QuietConverters(const QuietConverters&) = delete;
+  QuietConverters& operator=(const QuietConverters&) = delete;
+  ~QuietConverters() { xmlSetStructuredErrorFunc(m_context, m_handler); }
+
+ private:
+  const xmlStructuredErrorFunc m_handler = xmlStructuredError;
+  void* const m_context = xmlStructuredErrorContext;
+};
+
 }  // namespace
 
 void InitializeXmlLibraries() {
@@ -66,7 +81,7 @@ ParsedXmlDocument::ParsedXmlDocument() {
   m_document.reset(CheckAllocated(xmlNewDoc(ToXmlChars("1.0"))));
 }
 
-ParsedXmlDocument::ParsedXmlDocument(std::string_view xml) {
+ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding) {
   InitializeXmlLibraries();
   if (xml.empty() || xml.size() > std::numeric_limits<int>::max()) return;
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
@@ -75,9 +90,10 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml) {
   parser->_private = &fault;
   parser->sax->internalSubset = RefuseDoctype;
   parser->sax->serror = NoteParserError;
-  // Without the name the parser would guess an encoding from the first bytes.
+  const QuietConverters quiet;
+  const int options = kParserOptions | (encoding != nullptr ? XML_PARSE_IGNORE_ENC : 0);
   m_document.reset(xmlCtxtReadMemory(parser.get(), xml.data(), static_cast<int>(xml.size()),
-                                     kBaseUrl, "UTF-8", kParserOptions));
+                                     kBaseUrl, encoding, options));
   if (!parser->nsWellFormed) m_document.reset();
   if (m_document == nullptr) m_fault = fault.text;
 }

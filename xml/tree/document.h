@@ -23,7 +23,9 @@ class ParsedXmlDocument {
   // Reads UTF-8, whatever the text declares. Holds no document when the text is not well-formed,
   // uses an undeclared prefix or has a DOCTYPE, so no entity is ever expanded and nothing is
   // fetched. It prints and records nothing.
-  explicit ParsedXmlDocument(std::string_view xml);
+  explicit ParsedXmlDocument(std::string_view xml) : ParsedXmlDocument(xml, "UTF-8") {}
+  // The same for the bytes of a file, whose byte order mark or declaration names their encoding.
+  static ParsedXmlDocument OfFileBytes(std::string_view bytes) { return {bytes, nullptr}; }
 
   // Both may be null.
   xmlDoc* GetDocument() const { return m_document.get(); }
@@ -39,6 +41,8 @@ class ParsedXmlDocument {
   std::string Save() const;
 
  private:
+  ParsedXmlDocument(std::string_view xml, const char* encoding);
+
   std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> m_document{nullptr, xmlFreeDoc};
   std::string m_fault;  // The first that the parser met.
 };

@@ -66,6 +66,14 @@ TEST_P(LifecycleTest, TheSpatialReferenceComesFromItsText) {
             nullptr);
 }
 
+TEST_P(LifecycleTest, ANameMayBeStoredWithItsZero) {
+  cdf::TestTable table = EmptyTestTable(GetParam());
+  table.AddField(TextView(u"Code\0", 5), CdfFieldType::kInt32, cdf::ColumnOf<int32_t>({4, 5}));
+  InstallCompressedTable(m_catalog, u"Packed", table);
+  Given({"CREATE INDEX Ix ON Packed (Code)"});
+  EXPECT_EQ(Query("SELECT Code FROM Packed WHERE Code = 5"), "5");
+}
+
 TEST_P(LifecycleTest, ZAndMAndRasters) {
   if (IsOlder()) GTEST_SKIP() << "The test writer has them only in the current format.";
   cdf::TestTable table = EmptyTestTable(GetParam());
@@ -110,6 +118,31 @@ TEST_P(LifecycleTest, WhatCannotBeOpened) {
   EXPECT_EQ(TryToOpen(u"TwoIds"), E_ACCESSDENIED);
   InstallCompressedTable(m_catalog, u"NoFields", EmptyTestTable(GetParam()));
   EXPECT_EQ(TryToOpen(u"NoFields"), E_ACCESSDENIED);
+}
+
+TEST_P(LifecycleTest, TheDocumentIsReadInTheEncodingThatItDeclares) {
+  MakeTwins(5);
+  Given({"CREATE INDEX Größe ON Packed (Code)"});
+  const std::vector<uint8_t> saved = LoadFile(m_packed.document);
+  const std::u16string text = FromUtf8(std::string(saved.begin(), saved.end()));
+  const auto declaring = [&](TextView encoding) {
+    return std::u16string(text).replace(text.find(u"UTF-8"), 5, encoding);
+  };
+  std::string latin, wide = "\xFF\xFE";
+  for (const char16_t unit : declaring(u"ISO-8859-1")) latin += static_cast<char>(unit);
+  for (const char16_t unit : declaring(u"UTF-16")) wide += {static_cast<char>(unit), '\0'};
+  for (const std::string& bytes : {latin, wide}) {
+    cdf::SaveText(m_packed.document, bytes);
+    Given({"CREATE INDEX More ON Packed (Kind)"});
+    EXPECT_EQ(CountCandidates("Code = 0"), 1) << "saving has kept the first index's name";
+  }
+
+  // A letter that this code page lacks.
+  latin.replace(latin.find("ISO-8859-1"), 10, "windows-1252");
+  cdf::SaveText(m_packed.document, latin.replace(latin.find('\xF6'), 1, "\x81"));
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(TryToOpen(), E_ACCESSDENIED);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST_P(LifecycleTest, WritesAreRefusedAndChangeNothing) {
