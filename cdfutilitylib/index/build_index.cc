@@ -11,6 +11,7 @@
 #include "cdfutilitylib/index/key_sort.h"
 #include "cdfutilitylib/index/page.h"
 #include "cdfutilitylib/index/page_9x0.h"
+#include "platform/guarded.h"
 #include "system/files/file.h"
 #include "system/files/paths.h"
 
@@ -32,7 +33,7 @@ class SideFile {
   }
   ~SideFile() {
     m_file.Close();
-    if (!m_committed) m_file.Delete();
+    if (!m_committed) Guarded([&] { return m_file.Delete() ? S_OK : E_FAIL; });
   }
 
   void WritePage(uint32_t number, std::vector<uint8_t> page) {

@@ -124,10 +124,12 @@ HRESULT CompressedDatafile::AddIndex(IIndex* given) {
   RETURN_IF_FAILED(
       metadata.AddIndex(entry, table.Fields()[fields[0]].type, cdf::IsFormat9x0(table.Header())));
 
-  RETURN_IF_FAILED(BuildIndexFile(table, fields, file));
-  // Else a power cut could keep the entry, and under its name the file of an earlier index.
-  const bool isSynced = File::SyncFolder(file.GetDirectory());
-  const HRESULT saved = isSynced ? Guarded([&] { return metadata.Save(); }) : kErrFileIo;
+  const HRESULT saved = CatchCompressedErrors(m_name, [&] {
+    RETURN_IF_FAILED(BuildIndexFile(table, fields, file));
+    // Else a power cut could keep the entry, and under its name the file of an earlier index.
+    if (!File::SyncFolder(file.GetDirectory())) return kErrFileIo;
+    return metadata.Save();
+  });
   if (FAILED(saved)) {
     File::Remove(file);
     return saved;
@@ -160,7 +162,7 @@ HRESULT CompressedDatafile::RemoveIndex(TextView name) {
 
   // This closes the file here. One that another process still has open stays.
   Refresh();
-  if (ownsFile) File::Delete(file);
+  if (ownsFile) Guarded([&] { return File::Delete(file) ? S_OK : S_FALSE; });
   return S_OK;
 }
 

@@ -1,5 +1,6 @@
 #include "system/files/replace_file.h"
 
+#include "platform/guarded.h"
 #include "system/files/file.h"
 #include "system/files/paths.h"
 
@@ -17,8 +18,8 @@ int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> b
     side.Delete();
     return error;
   }
-  // The file is replaced, whatever becomes of the sync.
-  File::SyncFolder(Path(path).GetDirectory());
+  // The file is replaced, whatever becomes of the sync or of the memory for it.
+  Guarded([&] { return File::SyncFolder(Path(path).GetDirectory()) ? S_OK : E_FAIL; });
   return kFileOk;
 }
 
