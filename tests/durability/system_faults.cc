@@ -50,6 +50,7 @@ bool Strikes(int effects) {
   switch (g_fault) {
     case Fault::kNone:
     case Fault::kNoMemory:
+    case Fault::kMemoryGone:
       break;
     case Fault::kOneError:
       return ++g_counted == g_firstStruck;
@@ -242,6 +243,7 @@ int madvise(void* address, size_t length, int advice) noexcept {
 [[gnu::noinline]] void* operator new(size_t size) {
   using namespace tabrinx;
   if (g_fault == Fault::kNoMemory && ++g_counted == g_firstStruck) throw std::bad_alloc();
+  if (g_fault == Fault::kMemoryGone && ++g_counted >= g_firstStruck) throw std::bad_alloc();
   return std::malloc(size);
 }
 void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }

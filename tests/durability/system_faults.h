@@ -20,6 +20,7 @@ enum class Fault {
   kFullDisk,       // every call from the n-th on that needs new space gives ENOSPC
   kNoDescriptors,  // every opening from the n-th on gives EMFILE
   kNoMemory,       // the n-th `new` throws
+  kMemoryGone,     // every `new` from the n-th on throws
   kIntruder,       // before the n-th call of any kind, somebody else gets to run
 };
 
