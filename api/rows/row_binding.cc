@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "catalog/tables/table_identity.h"
 #include "sql/commands/catalog_query.h"
 
 namespace tabrinx {
@@ -44,7 +45,7 @@ ShapePositions FindShapePositions(int32_t count, FieldAt fieldAt) {
 RowBuffer::RowBuffer(const Datafile& source, std::shared_ptr<FieldValues> rowValues)
     : fields(source.GetSchema().fields),
       values(std::move(rowValues)),
-      table(source.GetPath().Text()),
+      table(IdentifyTable(source.GetPath())),
       m_sourceFields(fields),
       m_sourceOfColumn(fields->Count()) {
   std::iota(m_sourceOfColumn.begin(), m_sourceOfColumn.end(), 0);
@@ -54,7 +55,7 @@ RowBuffer::RowBuffer(const Datafile& source, const ResultColumns& columns,
                      std::shared_ptr<FieldValues> rowValues)
     : fields(columns.fields),
       values(std::move(rowValues)),
-      table(source.GetPath().Text()),
+      table(IdentifyTable(source.GetPath())),
       m_sourceFields(source.GetSchema().fields),
       m_sourceOfColumn(fields->Count(), kNoPosition),
       m_hasRepeats(!columns.repeats.empty()) {

@@ -11,6 +11,7 @@
 namespace tabrinx {
 
 class Datafile;
+class TableIdentity;
 struct ResultColumns;
 struct TableSchema;
 
@@ -57,8 +58,8 @@ class RowBuffer {
 
   const InterfacePtr<FieldSet> fields;
   const std::shared_ptr<FieldValues> values;
-  // The row file of the table that the row belongs to; it stays the same when that is reopened.
-  const std::u16string table;
+  // The table that the row belongs to; it stays the same when that is reopened.
+  const std::shared_ptr<const TableIdentity> table;
 
  private:
   const Field* SourceOf(int32_t column) const;

@@ -3,6 +3,7 @@
 #include "api/rows/row_geometry.h"
 #include "api/tables/editability.h"
 #include "catalog/datasets/extended_catalog.h"
+#include "catalog/tables/table_identity.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -87,8 +88,8 @@ HRESULT TableBinding::CheckWritable(const RowBuffer* row) {
   IsEditable(&isEditable);
   if (!isEditable) return kErrNoPermission;
   if (row == nullptr) return E_UNEXPECTED;
-  const bool belongs =
-      row->fields == m_datafile->GetSchema().fields || row->table == m_datafile->GetPath().Text();
+  const bool belongs = row->fields == m_datafile->GetSchema().fields ||
+                       row->table == IdentifyTable(m_datafile->GetPath());
   return belongs ? S_OK : E_INVALIDARG;
 }
 

@@ -5,6 +5,7 @@
 #include "catalog/items/item_types.h"
 #include "catalog/system_names.h"
 #include "catalog/tables/row_search.h"
+#include "system/files/paths.h"
 #include "system/result_codes.h"
 #include "xml/stored_definition.h"
 
@@ -65,6 +66,12 @@ int32_t SubtypeOf(const Variant& value) {
 }
 
 Variant InfoValue(TextView info) { return info.empty() ? Variant::Null() : Variant(info); }
+
+// For two names or paths. The list of tables goes by the lower case, in which the two Greek sigmas
+// differ: by the upper case alone, a table could be given the item of another.
+bool NameOneTable(TextView a, TextView b) {
+  return ToLower(WorkspacePath(a).GetFileName()) == ToLower(WorkspacePath(b).GetFileName());
+}
 
 }  // namespace
 
@@ -141,7 +148,10 @@ HRESULT KVTItemsTableManager::FindItem(const Key& key, CatalogItem* item) const 
                               GuidCondition(kTypeField, key.types),
                           &rows));
   for (const Row& row : rows) {
-    if (ToUpper(row[key.column].Text()) == upperText) return StoreResult(item, RowToItem(row));
+    const TextView text = row[key.column].Text();
+    if (ToUpper(text) != upperText) continue;
+    if (IsTableItemType(GuidOf(row[kType])) && !NameOneTable(text, key.text)) continue;
+    return StoreResult(item, RowToItem(row));
   }
   return kErrItemNotFound;
 }

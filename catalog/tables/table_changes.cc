@@ -10,6 +10,7 @@
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/system_catalog_writer.h"
 #include "catalog/tables/system_tables.h"
+#include "catalog/tables/table_identity.h"
 #include "platform/guarded.h"
 #include "storage/name_rules.h"
 #include "storage/rows/table_files.h"
@@ -93,6 +94,7 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
   };
   while (entry.id < INT32_MAX && isTaken(entry.id)) ++entry.id;
   RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
+  EndTableIdentity(table->datafile->GetPath());
   if (hasNoFiles(entry.id)) table->datafile->ExpectNoOldFiles();
   RETURN_IF_FAILED(table->datafile->Create(fields, keyword));
   const HRESULT result = writer.Insert(entry.id, name, entry.format);
@@ -144,6 +146,7 @@ HRESULT Catalog::DeleteTable(std::u16string_view name) {
   Guarded([&] {
     RetireDeletedTable(name);
     RetireDeletedTable(CompanionName(name));
+    EndTableIdentity(TableFilePath(entry.id, /*isDelta=*/false));
     return FinishDeletion(writer, entry.id);
   });
   return S_OK;

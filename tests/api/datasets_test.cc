@@ -222,6 +222,45 @@ TEST_F(DatasetsTest, WhatHeldADeletedTableFailsForGood) {
   }
 }
 
+TEST_F(DatasetsTest, TheSuccessorOfADeletedTableRefusesItsRows) {
+  // Only the highest id is given out again.
+  Run(L"DROP TABLE Owners");
+  for (const bool closesFirst : {false, true}) {
+    EnumRows rows;
+    Row old;
+    ASSERT_EQ(AddRow(m_roads, 7), kOk);
+    ASSERT_EQ(m_roads.Search(L"*", L"", true, rows), kOk);
+    ASSERT_EQ(rows.Next(old), kOk);
+    ASSERT_EQ(old.SetInteger(L"K", 9), kOk);
+    if (closesFirst) Reopen();
+
+    ASSERT_EQ(m_vault.Delete(L"\\Transport\\Roads", L"Feature Class"), kOk);
+    ASSERT_EQ(m_vault.CompactDatabase(), kOk);
+    ASSERT_EQ(MakeLines(L"\\Transport\\Roads", m_roads), kOk);
+    ASSERT_EQ(AddRow(m_roads, 8), kOk);
+    EXPECT_EQ(m_roads.Update(old), kInvalidArgument);
+    EXPECT_EQ(m_roads.Delete(old), kInvalidArgument);
+    EXPECT_EQ(Select(L"SELECT K FROM Roads"), Lines{L"8"});
+  }
+}
+
+// The two small sigmas have one capital, but tables are told apart by their lower case.
+TEST_F(DatasetsTest, ATableNeverTakesTheItemOfAnother) {
+  Table plain, described;
+  std::string text;
+  Run(L"CREATE TABLE \"οδόσ\" (ID OBJECTID)");
+  ASSERT_EQ(MakeLines(L"οδός", described), kOk);
+  ASSERT_EQ(described.SetDocumentation("<a/>"), kOk);
+  ASSERT_EQ(m_vault.OpenTable(L"ΟΔΌΣ", plain), kOk);
+  EXPECT_EQ(plain.SetDocumentation("<b/>"), kFailure);
+  EXPECT_EQ(m_vault.GetDatasetDocumentation(L"\\οδόσ", L"Feature Class", text), kItemNotFound);
+  EXPECT_EQ(m_vault.Rename(L"\\οδόσ", L"Table", L"Plain"), kOk);
+
+  EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners", L"\\οδός"));
+  EXPECT_EQ(m_vault.GetDatasetDocumentation(L"\\Οδός", L"Feature Class", text), kOk);
+  EXPECT_EQ(text, "<a/>");
+}
+
 TEST_F(DatasetsTest, AFeatureDatasetStaysWhileAMemberIsNotEditable) {
   Run(L"UPDATE KVT_Items SET DatasetSubtype1 = 11 WHERE Name = 'Roads'");
   EXPECT_EQ(m_vault.Delete(L"\\Transport", L"Feature Dataset"), kFailure);
