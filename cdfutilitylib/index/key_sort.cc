@@ -26,10 +26,6 @@ void Check(HRESULT result) {
   if (FAILED(result)) throw WriteError(result);
 }
 
-int32_t CompareBytes(const ExternalSort::SortElement& a, const ExternalSort::SortElement& b) {
-  return std::memcmp(a.data, b.data, std::min(a.size, b.size));  // no key begins another
-}
-
 // For an unsigned type the least value is 0, and nothing is turned.
 template <class Int>
 void Put(Int value, std::vector<uint8_t>* bytes) {
@@ -137,7 +133,7 @@ void TakeField(const uint8_t** bytes, Texts* texts) {
 }  // namespace
 
 KeySort::KeySort(IndexLayout layout) : m_layout(std::move(layout)) {
-  Check(m_sort.Init(CompareBytes, kSortBudget, kMaxSortRuns));
+  Check(m_sort.Init(ExternalSort::CompareKeyBytes, kSortBudget, kMaxSortRuns));
 }
 
 void KeySort::Add(const KeyBlock& block) {

@@ -9,10 +9,6 @@ namespace {
 
 Vector3 Load(const double* a) { return {a[0], a[1], a[2]}; }
 
-Vector3 Cross(Vector3 a, Vector3 b) {
-  return {a.y * b.z - b.y * a.z, a.z * b.x - b.z * a.x, a.x * b.y - b.x * a.y};
-}
-
 // The sign that gives a plane the positive orientation.
 double OutwardSign(const double* plane) {
   if (std::fabs(plane[3]) > KX_TOLERANCE) return -SignOf(plane[3]);

@@ -15,6 +15,9 @@ inline Vector3 operator*(double factor, Vector3 a) {
   return {factor * a.x, factor * a.y, factor * a.z};
 }
 inline double Dot(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+inline Vector3 Cross(Vector3 a, Vector3 b) {
+  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
 inline Vector3 UnitVector(Vector3 a) { return 1 / std::sqrt(Dot(a, a)) * a; }
 
 // On arrays of three doubles. With a null argument they write nothing and return 0. `out` may be

@@ -28,10 +28,6 @@ constexpr int32_t kMostRuns = 1024;
 constexpr size_t kMostCarriedBytes = 1024;
 using CarriedSize = uint16_t;
 
-int32_t CompareElements(const ExternalSort::SortElement& a, const ExternalSort::SortElement& b) {
-  return std::memcmp(a.data, b.data, std::min(a.size, b.size));
-}
-
 void AppendCarriedValue(const Variant& value, ByteWriter& out) {
   out.Write<VARTYPE>(value.vt);
   if (value.vt == VT_BSTR) {
@@ -78,7 +74,7 @@ HRESULT RecordSorter::Prepare(Datafile& table, QueryContext& context, FieldMap f
   input.insert(input.end(), m_distinctFields.begin(), m_distinctFields.end());
   for (const Key& key : m_keys) input.push_back(key.field);
 
-  RETURN_IF_FAILED(m_externalSort.Init(CompareElements, kSortMemory, kMostRuns));
+  RETURN_IF_FAILED(m_externalSort.Init(ExternalSort::CompareKeyBytes, kSortMemory, kMostRuns));
   RETURN_IF_FAILED(ReadInputRows(table, context, input, [this](int32_t id, const FieldValues& row) {
     return AddRow(id, row);
   }));

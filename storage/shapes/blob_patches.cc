@@ -22,6 +22,7 @@
 #include <cmath>
 
 #include "storage/shapes/blob_fields.h"
+#include "system/planar/shape_blocks.h"
 
 namespace tabrinx::geometryblob {
 namespace {
@@ -34,11 +35,6 @@ constexpr float kStoredNormalLimit = 0x1p29f;
 constexpr uint64_t kCountWords = 5;  // Of M values, ids, normals, textures and materials.
 // No blob decodes to more than this many times its length, plus the empty shape.
 constexpr uint64_t kMaxExpansion = 16;
-
-// In bytes; a product that overflows gives more than any buffer holds.
-uint64_t TextureCoordinatesSize(uint32_t count, uint32_t dimension) {
-  return std::min<uint64_t>(uint64_t{count} * dimension, UINT32_MAX) * sizeof(float);
-}
 
 void EncodeZValues(Encoder& out, uint32_t count) {
   out.source.Skip(kShapeRangeSize);

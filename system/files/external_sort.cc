@@ -27,6 +27,10 @@ SortElement RecordAt(const uint8_t* buffer, uint32_t offset) {
 
 }  // namespace
 
+int32_t ExternalSort::CompareKeyBytes(const SortElement& a, const SortElement& b) {
+  return std::memcmp(a.data, b.data, std::min(a.size, b.size));
+}
+
 ExternalSort::ExternalSort() = default;
 ExternalSort::~ExternalSort() = default;
 

@@ -36,6 +36,8 @@ class ExternalSort {
 
   // Negative when `a` goes first, positive when `b` does, zero when they are equal.
   using CompareFunction = int32_t (*)(const SortElement& a, const SortElement& b);
+  // The order of memcmp, for records of which none begins with the whole of a shorter one.
+  static int32_t CompareKeyBytes(const SortElement& a, const SortElement& b);
 
   ExternalSort();
   ExternalSort(const ExternalSort&) = delete;

@@ -9,14 +9,8 @@ namespace {
 
 using enum ShapeBlock;
 
-constexpr uint64_t kNormalSize = 3 * sizeof(float);
 // Of a multipatch's M values, ids, normals, textures and materials.
 constexpr uint64_t kPatchCountWords = 5;
-
-// A product that would overflow gives more than any buffer holds.
-uint64_t TextureCoordinatesSize(uint32_t count, uint32_t dimension) {
-  return std::min<uint64_t>(uint64_t{count} * dimension, UINT32_MAX) * sizeof(float);
-}
 
 bool IsPoly(GeometryType type) {
   return type == GeometryType::kPolyline || type == GeometryType::kPolygon;

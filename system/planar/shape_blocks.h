@@ -2,6 +2,7 @@
 // is in docs/formats/geometry.md.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>
@@ -9,6 +10,13 @@
 #include "system/planar/shape_layout.h"
 
 namespace tabrinx {
+
+// The sizes in bytes of one normal of a multipatch, and of all its texture coordinates. A product
+// that would overflow gives more than any buffer holds.
+inline constexpr uint64_t kNormalSize = 3 * sizeof(float);
+constexpr uint64_t TextureCoordinatesSize(uint32_t count, uint32_t dimension) {
+  return std::min<uint64_t>(uint64_t{count} * dimension, UINT32_MAX) * sizeof(float);
+}
 
 // In the order in which they lie.
 enum class ShapeBlock {

@@ -3,13 +3,13 @@
 #include <optional>
 
 #include "cdfutilitylib/format/error.h"
+#include "system/planar/shape_blocks.h"
 
 namespace tabrinx::cdf {
 namespace {
 
 constexpr char kBadRecord[] =
     "a shape record is cut short or its parts or curves do not fit its points";
-constexpr uint64_t kNormalSize = 3 * sizeof(float);
 
 // The count word of one of the blocks of a multipatch. A record may end before the count words of
 // blocks that it lacks.
@@ -86,9 +86,8 @@ void ShapeWrapper::ReadTail(uint32_t shapeType, ByteReader& reader) {
   if (m_tail.textureCount != 0) {
     m_tail.textureDimension = reader.Read<uint32_t>();
     m_tail.texturePartStarts = reader.ReadBytes(PartCount() * kShapeWordSize);
-    const uint64_t floatCount = uint64_t{m_tail.textureCount} * m_tail.textureDimension;
-    if (floatCount > reader.Remaining()) reader.Fail();  // Its size in bytes could wrap.
-    m_tail.textureCoordinates = reader.ReadBytes(floatCount * sizeof(float));
+    m_tail.textureCoordinates =
+        reader.ReadBytes(TextureCoordinatesSize(m_tail.textureCount, m_tail.textureDimension));
   }
 
   m_tail.materialCount = ReadBlockCount((shapeType & kShapeHasMaterials) != 0, reader);

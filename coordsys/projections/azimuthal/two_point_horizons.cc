@@ -6,11 +6,10 @@
 #include "coordsys/geodesy/geodesic.h"
 #include "coordsys/projections/azimuthal/cap.h"
 #include "coordsys/projections/azimuthal/two_point.h"
+#include "coordsys/projections/frame/cuts.h"
 
 namespace tabrinx {
 namespace {
-
-using Path = std::vector<LonLat>;
 
 constexpr int kArcPoints = 720;
 // The round ends of the band have a point every ten degrees.
@@ -18,12 +17,6 @@ constexpr int kQuarterTurnSteps = 9;
 constexpr double kEndStep = kHalfPi / kQuarterTurnSteps;
 // The step of the arc that ends at a pole is divided further.
 constexpr int kPolarSteps = 10;
-
-LonLat Travel(LonLat from, double angle, double azimuth) {
-  LonLat to;
-  kx_geodesic_direct(1, 0, from.lon, from.lat, angle, azimuth, &to.lon, &to.lat);
-  return to;
-}
 
 LineMeasure Measure(LonLat from, LonLat to) {
   LineMeasure line = {};
@@ -38,7 +31,7 @@ Path PointsBetween(LonLat from, LonLat to, int count) {
   const LineMeasure line = Measure(from, to);
   Path path = {from};
   for (int i = 1; i < count - 1; ++i) {
-    path.push_back(Travel(from, line.dist * i / (count - 1), line.az12));
+    path.push_back(EndOfArc(from, line.az12, line.dist * i / (count - 1)));
   }
   path.push_back(to);
   return path;
@@ -103,7 +96,7 @@ class Band {
   Path AlongMeridian(double side, double lat, std::optional<double> farLat) {
     const double pole = side * kHalfPi;
     const double across = side * kHalfPi;
-    const LonLat besidePole = Travel({0, pole}, m_halfWidth, across);
+    const LonLat besidePole = EndOfArc({0, pole}, across, m_halfWidth);
     m_path = {{-side * kPi, pole}, {side * kPi, pole}};
     if (farLat) {
       AddEnd({kPi, *farLat}, -across - kHalfPi, kQuarterTurnSteps + 1);
@@ -133,7 +126,9 @@ class Band {
     return lats;
   }
 
-  void Add(LonLat onArc, double azimuth) { m_path.push_back(Travel(onArc, m_halfWidth, azimuth)); }
+  void Add(LonLat onArc, double azimuth) {
+    m_path.push_back(EndOfArc(onArc, azimuth, m_halfWidth));
+  }
   void AddEnd(LonLat end, double firstAzimuth, int count) {
     for (int i = 0; i < count; ++i) Add(end, firstAzimuth + i * kEndStep);
   }

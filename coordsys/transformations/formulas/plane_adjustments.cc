@@ -36,10 +36,6 @@ int Apply(const Homography& map, int n, double* points) {
   return std::max(n, 0);
 }
 
-Vector3 Cross(Vector3 a, Vector3 b) {
-  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-
 template <int kCount>
 int Forward(void*, const double* coefficients, int n, double* points) {
   return Apply(HomographyOf<kCount>(coefficients), n, points);
