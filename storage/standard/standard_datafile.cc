@@ -103,7 +103,10 @@ HRESULT StandardDatafile::Refresh() {
 
 HRESULT StandardDatafile::RefreshForReading() {
   if (!IsOpen() || m_isWriting) return Refresh();
-  if (m_watch.IsUnchanged(m_files.Main().GetDescriptor())) return S_OK;
+  if (m_watch.IsUnchanged(m_files.Main().GetDescriptor())) {
+    // A failed reading of the definitions must not be kept, or no query would use an index again.
+    return m_indexManager ? m_indexManager->RequireDefinitions() : S_OK;
+  }
   RETURN_IF_FAILED(ReadState());
   // Only now, since the row file may be another one than before.
   m_watch.Remember(m_files.Main().GetDescriptor());

@@ -101,6 +101,20 @@ TEST_F(KeptCachesTest, AQueryThatBuildsAnIndexTouchesTheRowFile) {
   EXPECT_NE(std::filesystem::last_write_time(rowFile), before);
 }
 
+TEST_F(KeptCachesTest, IndexDefinitionsThatCouldNotBeReadAreAskedForAgain) {
+  Datafile* table = OpenTable(m_reader);
+  TableLockHolder lock(&m_reader.GetCatalog(), TableUser::kTable, LockKind::kRead);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  InjectFault(Fault::kNoDescriptors, 1);
+  const bool usedIndex = TestQuery(*table).Where(u"N >= 0", true).HasCandidates();
+  InjectFault(Fault::kNone);
+  ASSERT_FALSE(usedIndex);
+
+  lock.Release();
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  EXPECT_TRUE(TestQuery(*table).Where(u"N >= 0", true).HasCandidates());
+}
+
 TEST_F(KeptCachesTest, NothingIsWrittenWhenTheTouchFails) {
   TableLockHolder lock(&m_writer.GetCatalog(), TableUser::kTable, LockKind::kWrite);
   ASSERT_EQ(lock.Acquire(), S_OK);
