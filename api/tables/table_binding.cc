@@ -88,9 +88,9 @@ HRESULT TableBinding::CheckWritable(const RowBuffer* row) {
   IsEditable(&isEditable);
   if (!isEditable) return kErrNoPermission;
   if (row == nullptr) return E_UNEXPECTED;
-  const bool belongs = row->fields == m_datafile->GetSchema().fields ||
-                       row->table == IdentifyTable(m_datafile->GetPath());
-  return belongs ? S_OK : E_INVALIDARG;
+  if (row->fields == m_datafile->GetSchema().fields || row->table == m_identity) return S_OK;
+  m_identity = IdentifyTable(m_datafile->GetPath());
+  return row->table == m_identity ? S_OK : E_INVALIDARG;
 }
 
 template <class Write>

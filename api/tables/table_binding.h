@@ -44,6 +44,8 @@ class TableBinding final : public SessionMember {
   Datafile* m_datafile = nullptr;
   int m_writeLocks = 0;
   std::optional<bool> m_isEditable;  // once it is known
+  // As last found. Asking takes a lock of the whole process, which is too dear for each row.
+  std::shared_ptr<const TableIdentity> m_identity;
 };
 
 // The frame of a member of Table that reads: `read` gets the TableBinding. Fields, indexes, counts

@@ -11,6 +11,7 @@
 #include "storage/records/free_list.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 #include "platform/little_endian.h"
@@ -46,20 +47,22 @@ size_t MaxEntries(int32_t offsetWidth) {
   return (kPageSize - kPageHeaderSize) / (sizeof(int32_t) + offsetWidth);
 }
 
-auto FirstOfAtLeast(std::vector<FreeBlock>& blocks, int32_t size) {
-  return std::ranges::lower_bound(blocks, size, {}, &FreeBlock::size);
+auto FirstSmallerThan(std::vector<FreeBlock>& blocks, int32_t size) {
+  return std::ranges::upper_bound(blocks, size, std::greater(), &FreeBlock::size);
 }
 
 }  // namespace
 
 void FreeList::FreePage::Insert(FreeBlock block) {
-  blocks.insert(FirstOfAtLeast(blocks, block.size), block);
+  blocks.insert(FirstSmallerThan(blocks, block.size), block);
   dirty = true;
 }
 
 std::optional<FreeBlock> FreeList::FreePage::Take(int32_t minSize, int32_t maxSize) {
-  const auto place = FirstOfAtLeast(blocks, minSize);
-  if (place == blocks.end() || place->size > maxSize) return std::nullopt;
+  const auto tooSmall = FirstSmallerThan(blocks, minSize);
+  if (tooSmall == blocks.begin()) return std::nullopt;
+  const auto place = std::prev(tooSmall);
+  if (place->size > maxSize) return std::nullopt;
   const FreeBlock block = *place;
   blocks.erase(place);
   dirty = true;
@@ -151,6 +154,7 @@ FreeList::FreePage* FreeList::GetPage(int32_t index) {
       block.position = LoadOffset(reader.ReadBytes(m_offsetWidth).data(), m_offsetWidth);
     }
     if (std::ranges::is_sorted(page.blocks, {}, &FreeBlock::size)) {
+      std::ranges::reverse(page.blocks);
       return &(m_pages[index] = std::move(page));
     }
   }
@@ -171,9 +175,9 @@ void FreeList::WritePages() {
     ByteWriter writer(&bytes);
     writer.Write<uint32_t>(static_cast<uint32_t>(page.blocks.size()));
     writer.Write<int32_t>(page.next);
-    for (const FreeBlock& block : page.blocks) {
-      writer.Write<int32_t>(block.size);
-      StoreOffset(writer.Extend(m_offsetWidth), m_offsetWidth, block.position);
+    for (auto block = page.blocks.rbegin(); block != page.blocks.rend(); ++block) {
+      writer.Write<int32_t>(block->size);
+      StoreOffset(writer.Extend(m_offsetWidth), m_offsetWidth, block->position);
     }
     bytes.resize(kPageSize);
     if (!m_file.WriteAt(index * kPageSize, bytes)) MarkDamaged();

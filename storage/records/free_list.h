@@ -63,7 +63,9 @@ class FreeList {
     std::optional<FreeBlock> Take(int32_t minSize, int32_t maxSize);
 
     int32_t next = kNoPage;
-    std::vector<FreeBlock> blocks;  // smallest first
+    // The file's order reversed: largest first, and the newest last among equals. Blocks of one
+    // size then come and go at the end, and move no others.
+    std::vector<FreeBlock> blocks;
     bool dirty = false;
   };
 
