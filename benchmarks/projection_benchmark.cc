@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "tests/coordsys/geodesy/fixtures.h"
 
 namespace tabrinx {

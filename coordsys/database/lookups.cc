@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "coordsys/objects/parameter.h"
-#include "coordsys/objects/projection.h"
+#include "coordsys/objects/systems/projection.h"
 #include "coordsys/runtime/code_ranges.h"
 #include "coordsys/runtime/text_util.h"
 #include "coordsys/runtime/utf_text.h"

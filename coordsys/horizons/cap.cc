@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/horizons/builders.h"
 #include "coordsys/horizons/part.h"
 

@@ -2,7 +2,7 @@
 
 #include "coordsys/geodesy/auxiliary_latitudes.h"
 #include "coordsys/geodesy/math.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "coordsys/runtime/memory.h"
 
 namespace tabrinx {

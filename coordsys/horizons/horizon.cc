@@ -7,7 +7,7 @@
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/horizons/builders.h"
 #include "coordsys/horizons/point_extent.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
 

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "coordsys/geodesy/line_conventions.h"
+#include "coordsys/geodesy/lines/line_conventions.h"
 #include "coordsys/horizons/horizon.h"
 
 namespace tabrinx {

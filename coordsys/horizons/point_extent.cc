@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "coordsys/geodesy/vectors.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 
 namespace tabrinx {
 

@@ -3,7 +3,7 @@
 
 #include <initializer_list>
 
-#include "coordsys/geodesy/line_conventions.h"
+#include "coordsys/geodesy/lines/line_conventions.h"
 
 namespace tabrinx {
 

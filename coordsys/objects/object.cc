@@ -6,7 +6,7 @@
 #include <array>
 #include <cstring>
 
-#include "coordsys/objects/hvcoordsys.h"
+#include "coordsys/objects/systems/hvcoordsys.h"
 #include "coordsys/runtime/names.h"
 #include "coordsys/text/wkt_reader.h"
 #include "coordsys/text/xml_objects.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "coordsys/objects/dispname.h"
-#include "coordsys/objects/hvcoordsys.h"
+#include "coordsys/objects/systems/hvcoordsys.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
 #include "coordsys/runtime/text_util.h"

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "coordsys/objects/hvcoordsys.h"
 #include "coordsys/objects/object.h"
+#include "coordsys/objects/systems/hvcoordsys.h"
 #include "system/objects/answer.h"
 #include "system/references/library_memory.h"
 #include "system/references/vertical_coordinate_system.h"

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "coordsys/geodesy/angles.h"
-#include "coordsys/geodesy/geodesic.h"
-#include "coordsys/objects/geogcs.h"
+#include "coordsys/geodesy/lines/geodesic.h"
+#include "coordsys/objects/systems/geogcs.h"
 #include "system/objects/answer.h"
 #include "system/planar/wks_envelope.h"
 #include "system/references/library_memory.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "coordsys/geodesy/angles.h"
-#include "coordsys/objects/projcs.h"
+#include "coordsys/objects/systems/projcs.h"
 #include "system/references/library_memory.h"
 #include "system/references/named_parameters.h"
 #include "system/references/unit_objects.h"

@@ -2,7 +2,7 @@
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/horizons/convergence.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "coordsys/runtime/memory.h"
 #include "system/references/library_memory.h"
 #include "system/references/projected_coordinate_system.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "coordsys/objects/coordsys.h"
+#include "coordsys/objects/systems/coordsys.h"
 
 namespace tabrinx {
 

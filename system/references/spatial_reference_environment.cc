@@ -1,7 +1,7 @@
 #include "system/references/spatial_reference_environment.h"
 
 #include "coordsys/database/factory.h"
-#include "coordsys/objects/geogcs.h"
+#include "coordsys/objects/systems/geogcs.h"
 #include "system/references/geographic_coordinate_system.h"
 #include "system/references/library_memory.h"
 #include "system/references/projected_coordinate_system.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "coordsys/objects/vertcs.h"
+#include "coordsys/objects/systems/vertcs.h"
 #include "system/objects/clone.h"
 #include "system/references/unit_objects.h"
 

@@ -7,7 +7,7 @@
 
 #include "coordsys/database/flat_file/code_text.h"
 #include "coordsys/objects/parameter.h"
-#include "coordsys/objects/projection.h"
+#include "coordsys/objects/systems/projection.h"
 #include "coordsys/runtime/names.h"
 #include "coordsys/runtime/number_text.h"
 #include "coordsys/runtime/utf_text.h"

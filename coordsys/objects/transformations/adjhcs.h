@@ -3,7 +3,7 @@
 // Nothing ties the length of the array to the method.
 #pragma once
 
-#include "coordsys/objects/coordsys.h"
+#include "coordsys/objects/systems/coordsys.h"
 #include "coordsys/objects/transformations/array.h"
 #include "coordsys/objects/transformations/methods.h"
 #include "coordsys/objects/units.h"

@@ -3,7 +3,7 @@
 // The method's forward function leads from the first to the second.
 #pragma once
 
-#include "coordsys/objects/geogcs.h"
+#include "coordsys/objects/systems/geogcs.h"
 #include "coordsys/objects/transformations/methods.h"
 #include "coordsys/objects/transformations/transformation.h"
 

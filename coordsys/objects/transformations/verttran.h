@@ -3,10 +3,10 @@
 // The horizontal system, in which the positions are given, may be projected or absent.
 #pragma once
 
-#include "coordsys/objects/coordsys.h"
+#include "coordsys/objects/systems/coordsys.h"
+#include "coordsys/objects/systems/vertcs.h"
 #include "coordsys/objects/transformations/methods.h"
 #include "coordsys/objects/transformations/transformation.h"
-#include "coordsys/objects/vertcs.h"
 
 namespace tabrinx {
 

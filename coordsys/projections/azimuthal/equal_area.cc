@@ -4,7 +4,7 @@
 // where D makes the scale at the centre the same in all directions. The antipode of a pole is the
 // rim of the map; that of any other centre has no image.
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/geodesy/radii.h"
 #include "coordsys/projections/azimuthal/cap.h"
 #include "coordsys/projections/frame/spherical_latitude.h"

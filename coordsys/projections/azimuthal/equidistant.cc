@@ -1,6 +1,6 @@
 #include "coordsys/projections/azimuthal/equidistant.h"
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/projections/azimuthal/cap.h"
 
 namespace tabrinx {

@@ -7,7 +7,7 @@
 
 #include "coordsys/projections/azimuthal/two_point.h"
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/projections/azimuthal/equidistant.h"
 #include "coordsys/projections/frame/method.h"
 

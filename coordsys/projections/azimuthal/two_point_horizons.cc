@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/projections/azimuthal/cap.h"
 #include "coordsys/projections/azimuthal/two_point.h"
 #include "coordsys/projections/frame/cuts.h"

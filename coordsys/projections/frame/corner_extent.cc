@@ -1,7 +1,7 @@
 #include "coordsys/projections/frame/corner_extent.h"
 
 #include "coordsys/geodesy/vectors.h"
-#include "coordsys/objects/projcs.h"
+#include "coordsys/objects/systems/projcs.h"
 
 namespace tabrinx {
 

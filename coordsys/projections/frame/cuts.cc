@@ -1,7 +1,7 @@
 #include "coordsys/projections/frame/cuts.h"
 
-#include "coordsys/geodesy/geodesic.h"
-#include "coordsys/geodesy/line_methods.h"
+#include "coordsys/geodesy/lines/geodesic.h"
+#include "coordsys/geodesy/lines/line_methods.h"
 #include "coordsys/horizons/part.h"
 
 namespace tabrinx {

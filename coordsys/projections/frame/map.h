@@ -21,7 +21,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "coordsys/geodesy/line_conventions.h"
+#include "coordsys/geodesy/lines/line_conventions.h"
 #include "coordsys/geodesy/math.h"
 #include "coordsys/projections/codes.h"
 

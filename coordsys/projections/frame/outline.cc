@@ -1,6 +1,6 @@
 #include "coordsys/projections/frame/outline.h"
 
-#include "coordsys/objects/projcs.h"
+#include "coordsys/objects/systems/projcs.h"
 
 namespace tabrinx {
 namespace {

@@ -1,6 +1,6 @@
 // The valid region of the oblique Mercator projections, and its outline (see centre_line.h).
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/horizons/part.h"
 #include "coordsys/projections/oblique/centre_line.h"
 

@@ -1,7 +1,7 @@
 // The pieces of Fuller's map as plain polygons in longitude and latitude, and the same on the map.
 // A piece that crosses the antimeridian or holds a pole takes two rings.
 
-#include "coordsys/geodesy/geodesic.h"
+#include "coordsys/geodesy/lines/geodesic.h"
 #include "coordsys/projections/frame/cuts.h"
 #include "coordsys/projections/frame/outline.h"
 #include "coordsys/projections/polyhedral/fuller.h"

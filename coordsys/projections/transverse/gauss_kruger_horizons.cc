@@ -1,7 +1,7 @@
 // Where the transverse Mercator projection is valid, and what its map looks like.
 
-#include "coordsys/geodesy/geodesic.h"
-#include "coordsys/objects/projcs.h"
+#include "coordsys/geodesy/lines/geodesic.h"
+#include "coordsys/objects/systems/projcs.h"
 #include "coordsys/projections/transverse/gauss_kruger.h"
 
 namespace tabrinx {

@@ -8,7 +8,7 @@
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/horizons/horizon.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "coordsys/runtime/memory.h"
 #include "tests/coordsys/objects/sample_definitions.h"
 

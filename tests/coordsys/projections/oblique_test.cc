@@ -1,5 +1,5 @@
 #include "coordsys/geodesy.h"
-#include "coordsys/geodesy/line_conventions.h"
+#include "coordsys/geodesy/lines/line_conventions.h"
 #include "tests/coordsys/geodesy/fixtures.h"
 #include "tests/coordsys/projections/projection_suite.h"
 

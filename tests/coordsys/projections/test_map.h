@@ -7,7 +7,7 @@
 #include <string>
 
 #include "coordsys/horizons/horizon.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/objects/systems/projection_driver.h"
 
 namespace tabrinx {
 

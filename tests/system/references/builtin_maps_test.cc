@@ -4,8 +4,8 @@
 
 #include "coordsys/database/builtin/database.h"
 #include "coordsys/database/factory.h"
-#include "coordsys/geodesy/line_conventions.h"
-#include "coordsys/objects/projection_driver.h"
+#include "coordsys/geodesy/lines/line_conventions.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "tests/system/references/reference_helpers.h"
 
 namespace tabrinx {
