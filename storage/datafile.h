@@ -107,6 +107,10 @@ class Datafile {
   // Makes the files from a copy of `fields` and leaves the table open for writing. The empty
   // keyword means DEFAULTS. Needs no lock, since nobody else knows the table yet.
   virtual HRESULT Create(IFields* fields, std::u16string_view keyword) = 0;
+  // Has every change of a row wait for the disk, so that a power cut can take back whole changes
+  // only, the latest ones first, and never harms another row. For the system tables, on which all
+  // others depend. Off at first, and of no use while nobody else can know the table yet.
+  virtual void SetOrdersWrites(bool /*on*/) {}
   // Before Create: the caller knows that no file is named after the table, so none is looked for.
   void ExpectNoOldFiles() { m_hasNoOldFiles = true; }
   // On an open table: raises the mode, never lowers it, and refreshes.

@@ -48,16 +48,6 @@ std::vector<uint8_t> EncodeBitmap(const BitSet& blocks) {
   return bytes;
 }
 
-BitSet WithBlock(BitSet blocks, int32_t block) {
-  if (block == blocks.GetSize()) {
-    blocks.Grow(1, /*setNew=*/true);
-  } else {
-    if (block > blocks.GetSize()) blocks.SetSize(block + 1);
-    blocks.Set(block);
-  }
-  return blocks;
-}
-
 }  // namespace
 
 Path RowOffsetIndex::PathFor(const Path& dataFilePath) {
@@ -130,6 +120,17 @@ bool RowOffsetIndex::Reload(int32_t offsetWidth) {
   return true;
 }
 
+BitSet RowOffsetIndex::WithBlock(int32_t block) const {
+  BitSet blocks = m_blocks;
+  if (block == blocks.GetSize()) {
+    blocks.Grow(1, /*setNew=*/true);
+  } else {
+    if (block > blocks.GetSize()) blocks.SetSize(block + 1);
+    blocks.Set(block);
+  }
+  return blocks;
+}
+
 bool RowOffsetIndex::ReadLayout() {
   std::array<uint8_t, kHeaderSize> bytes;
   if (!Check(m_file.ReadAt(0, bytes.data(), bytes.size()))) return false;
@@ -198,15 +199,15 @@ bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
   return false;
 }
 
-bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount) {
+bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount, int32_t entryCount) {
   std::array<uint8_t, kHeaderSize> bytes;
   uint8_t* field = bytes.data();
-  for (const int32_t value : {int32_t{kVersion}, blockCount, m_entryCount, m_offsetWidth}) {
+  for (const int32_t value : {int32_t{kVersion}, blockCount, entryCount, m_offsetWidth}) {
     StoreLittleEndian<int32_t>(field, value);
     field += sizeof value;
   }
   if (!file.WriteAt(0, bytes)) return Fail(file.GetErrorCode());
-  if (&file == &m_file) m_storedEntryCount = m_entryCount;
+  if (&file == &m_file) m_storedEntryCount = entryCount;
   return true;
 }
 
@@ -215,11 +216,12 @@ bool RowOffsetIndex::WriteHeader() {
   m_entryWrites = 0;
   m_trimmedFrom.reset();
   if (m_bitmapDisplaced) return Rewrite(m_blocks);
-  return m_entryCount == m_storedEntryCount || WriteCounts(m_file, m_blocks.GetSetCount());
+  return m_entryCount == m_storedEntryCount ||
+         WriteCounts(m_file, m_blocks.GetSetCount(), m_entryCount);
 }
 
 bool RowOffsetIndex::AddBlock(int32_t block) {
-  const BitSet blocks = WithBlock(m_blocks, block);
+  const BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
   return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
@@ -251,7 +253,7 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
   m_bitmapDisplaced = true;
   if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(BytesPerBlock())) &&
              (!overlaps || m_file.WriteAt(bitmapPlace, bitmap))) ||
-      !WriteCounts(m_file, blocks.GetSetCount())) {
+      !WriteCounts(m_file, blocks.GetSetCount(), m_entryCount)) {
     return false;
   }
   m_bitmapDisplaced = false;
@@ -261,14 +263,15 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
 }
 
 // Moving blocks within the file could not be taken up again after a kill, so it is written anew.
-bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
+// The entry of `changed` gets its new position in the same step.
+bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   File copy(m_file.GetName() + u".new");
   copy.Delete();
   if (!copy.Open(FileAccess::kWrite, FileShare::kReadWrite, FileDisposition::kCreatePrivate)) {
     return Fail(copy.GetErrorCode());
   }
   int64_t size = 0;
-  bool done = CopyInto(copy, blocks) &&
+  bool done = CopyInto(copy, blocks, changed) &&
               ((copy.Flush() && copy.GetSize(&size)) || Fail(copy.GetErrorCode()));
   copy.Close();
   done = done && (File::Replace(copy.GetName(), m_file.GetName()) || Fail(File::MapLastError()));
@@ -278,9 +281,11 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
   }
 
   m_mapping.Unmap();
+  m_currentBlock = kNoBlock;
+  m_currentEntries = nullptr;
   m_blocks = blocks;
   m_bitmapDisplaced = false;
-  m_storedEntryCount = m_entryCount;
+  m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
   m_fileSize = size;
   // Either file has every row that there is so far, so a failure here takes nothing back.
   File::SyncFolder(Path(m_file.GetName()).GetDirectory());
@@ -288,7 +293,7 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
 }
 
 // Writes a whole file with the given blocks: the present ones, and zeros for any other.
-bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks) {
+bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
   std::vector<uint8_t> entries(BytesPerBlock());
   int64_t oldOrdinal = 0;
   int64_t ordinal = 0;
@@ -299,12 +304,16 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks) {
     } else if (!m_file.ReadAt(PlaceOfOrdinal(oldOrdinal++), entries.data(), entries.size())) {
       return Fail(m_file.GetErrorCode());
     }
+    if (changed.objectId != kNoObjectId && BlockOf(changed.objectId) == block) {
+      StoreOffset(entries.data() + OffsetInBlock(changed.objectId), m_offsetWidth,
+                  changed.position);
+    }
     if (!copy.WriteAt(PlaceOfOrdinal(ordinal++), entries)) return Fail(copy.GetErrorCode());
   }
   if (!copy.WriteAt(PlaceOfOrdinal(ordinal), EncodeBitmap(blocks))) {
     return Fail(copy.GetErrorCode());
   }
-  return WriteCounts(copy, blocks.GetSetCount());
+  return WriteCounts(copy, blocks.GetSetCount(), std::max(m_entryCount, changed.objectId));
 }
 
 }  // namespace tabrinx

@@ -122,6 +122,11 @@ bool TableSubfile::Refresh() {
   return m_changing || Load();
 }
 
+void TableSubfile::SetOrdersWrites(bool on) {
+  m_ordersWrites = on;
+  m_offsets.SetOrdersWrites(on);
+}
+
 bool TableSubfile::Touch() { return TouchFile(GetDescriptor()) || Fail(kFileWriteFailed); }
 
 bool TableSubfile::Load() {

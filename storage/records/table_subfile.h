@@ -55,6 +55,11 @@ class TableSubfile {
   bool WriteHeaders();
   // WriteHeaders(), then waits until the files are on the disk.
   bool Sync();
+  // For a table of which a power cut must lose no row but the one under way, whatever it has stored
+  // of the unsynced pages: each record is on the disk before its entry is set, and the entries are
+  // before the space of an old record is used again. Every change of a row then waits for the disk
+  // once, and the last one for good when Sync() is called. Off at first; holds for this object.
+  void SetOrdersWrites(bool on);
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
   // Of the data file, for a ChangeWatch; -1 when that is closed.
@@ -182,7 +187,10 @@ class TableSubfile {
   bool CanOverwrite(Record old, size_t dataSize) const;
   bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
   void NoteStored(Record record);
+  bool SyncNewRecord();
   void FreeSpace(Record record);
+  void FreeSpaceNow(FreeBlock block);
+  void FreeSpaceHeldBack();
   void ListFreeSpace(FreeBlock block);
 
   int64_t EndOf(Record record) const {
@@ -201,6 +209,9 @@ class TableSubfile {
   RecordFile m_records;
   RowOffsetIndex m_offsets;
   std::optional<FreeList> m_freeList;  // only within a run of changes
+  bool m_ordersWrites = false;
+  // Old records to which the entries on the disk may still point. Empty between runs of changes.
+  std::vector<FreeBlock> m_heldBack;
 
   // Always true to the records; the header in the file catches up in WriteHeaders().
   FileHeader m_header;

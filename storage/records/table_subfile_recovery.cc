@@ -41,6 +41,7 @@ bool TableSubfile::MarkAsChanging() {
 
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
+  FreeSpaceHeldBack();
   m_changing = false;
   const bool listSettled = !m_freeList || m_freeList->Close();
   m_freeList.reset();

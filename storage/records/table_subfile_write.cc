@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <utility>
 
 #include "platform/guarded.h"
 #include "platform/little_endian.h"
@@ -112,6 +113,7 @@ bool TableSubfile::WriteTableHeader(std::span<const uint8_t> data) {
     data = padded;
   }
   if (replacing && CanOverwrite(old, data.size())) return Overwrite(kTableHeaderId, old, data);
+  if (replacing && m_ordersWrites) return ReplaceTableHeader(data);
 
   Record record;
   if (!StoreRecord(kTableHeaderId, data, &record)) return false;
@@ -170,9 +172,17 @@ bool TableSubfile::Fits(int64_t position, size_t dataSize) const {
 bool TableSubfile::StoreRow(int32_t objectId, std::span<const uint8_t> data) {
   Record record;
   if (!StoreRecord(objectId, data, &record)) return false;
+  if (!SyncNewRecord()) {
+    FreeSpace(record);
+    return false;
+  }
   if (m_offsets.SetEntry(objectId, record.position)) return true;
   FreeSpace(record);
   return FailInOffsetFile();
+}
+
+bool TableSubfile::SyncNewRecord() {
+  return !m_ordersWrites || m_records.Flush() || FailInDataFile();
 }
 
 // Writes a record to which nothing points yet.
@@ -218,6 +228,8 @@ bool TableSubfile::CanOverwrite(Record old, size_t dataSize) const {
   if (!Fits(old.position, dataSize)) return false;
   const int32_t headLength = m_header.RecordHeaderLength();
   const int64_t surplus = old.length - static_cast<int64_t>(dataSize);
+  // The new length of a file can reach the disk after its last page, or not at all.
+  if (m_ordersWrites && surplus < 0) return false;
   const bool leavesDeletedRecord = surplus >= headLength;
   const bool hasRoom = surplus == 0 || leavesDeletedRecord || EndOf(old) == m_header.fileSize;
   const int64_t written = headLength + dataSize + (leavesDeletedRecord ? headLength : 0);
@@ -254,10 +266,28 @@ void TableSubfile::NoteStored(Record record) {
 void TableSubfile::FreeSpace(Record record) {
   const FreeBlock block{record.position, m_header.RecordHeaderLength() + record.length};
   m_header.freeSpace += block.size;
-  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
-  // Writing can need memory too.
+  // Both can need memory.
   Guarded([&] {
-    if (m_records.WriteUnused(block.position, block.size, {head.Bytes()})) ListFreeSpace(block);
+    if (m_ordersWrites) {
+      m_heldBack.push_back(block);
+    } else {
+      FreeSpaceNow(block);
+    }
+    return S_OK;
+  });
+}
+
+void TableSubfile::FreeSpaceNow(FreeBlock block) {
+  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
+  if (m_records.WriteUnused(block.position, block.size, {head.Bytes()})) ListFreeSpace(block);
+}
+
+// Until the entries are on the disk, a power cut can bring back the rows that the old records held.
+void TableSubfile::FreeSpaceHeldBack() {
+  const std::vector<FreeBlock> blocks = std::exchange(m_heldBack, {});
+  if (blocks.empty() || !m_offsets.Flush()) return;
+  Guarded([&] {
+    for (const FreeBlock block : blocks) FreeSpaceNow(block);
     return S_OK;
   });
 }

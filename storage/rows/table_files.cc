@@ -60,14 +60,25 @@ HRESULT ReportWriteFailure(const UndoFile& file) {
 
 }  // namespace
 
+std::unique_ptr<TableSubfile> TableFiles::MakeFile(const Path& path) const {
+  auto file = std::make_unique<TableSubfile>(path);
+  file->SetOrdersWrites(m_ordersWrites);
+  return file;
+}
+
+void TableFiles::SetOrdersWrites(bool on) {
+  m_ordersWrites = on;
+  for (const auto& file : m_files) file->SetOrdersWrites(on);
+}
+
 HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
                            int32_t offsetWidth) {
   if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
   m_files.clear();
   m_undo = UndoFile(rowFile);
-  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  m_files.push_back(MakeFile(rowFile));
   for (const std::u16string& field : outOfLineFields) {
-    m_files.push_back(std::make_unique<TableSubfile>(MakeSubfileName(rowFile, field)));
+    m_files.push_back(MakeFile(MakeSubfileName(rowFile, field)));
   }
   for (const auto& file : m_files) {
     if (!file->Create(eReadWrite, false, offsetWidth)) return E_FAIL;
@@ -78,7 +89,7 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
 HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
   m_files.clear();
   m_undo = UndoFile(rowFile);
-  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  m_files.push_back(MakeFile(rowFile));
   if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
   return OpenFailure(Main());
 }
@@ -90,7 +101,7 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     std::unique_ptr<TableSubfile>& file = m_files[1 + i];
     const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
     if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
-      file = std::make_unique<TableSubfile>(path);
+      file = MakeFile(path);
     }
     if (!file->Open(Main().GetMode())) {
       const HRESULT result = OpenFailure(*file);

@@ -40,6 +40,8 @@ class TableFiles {
   HRESULT PrepareChange();
   HRESULT WriteHeaders();
   HRESULT Sync();
+  // See TableSubfile. Holds for files that are opened later, too.
+  void SetOrdersWrites(bool on);
   // Closes the files and forgets them.
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.
@@ -78,7 +80,10 @@ class TableFiles {
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT ApplyUndo();
 
+  std::unique_ptr<TableSubfile> MakeFile(const Path& path) const;
+
   std::vector<std::unique_ptr<TableSubfile>> m_files;
+  bool m_ordersWrites = false;
   UndoFile m_undo;
 };
 

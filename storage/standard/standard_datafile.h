@@ -43,6 +43,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SetZRange(double minimum, double maximum) override;
   HRESULT SetMRange(double minimum, double maximum) override;
 
+  void SetOrdersWrites(bool on) override { m_files.SetOrdersWrites(on); }
   HRESULT Create(IFields* fields, std::u16string_view keyword) override;
   HRESULT Open(OpenMode mode) override;
   bool IsOpen() const override { return m_files.IsOpen(); }

@@ -5,6 +5,7 @@
 
 #include <set>
 
+#include "storage/records/table_subfile.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
@@ -132,6 +133,30 @@ TEST_F(SyncsTest, ANewHeaderFollowsItsSubfileAndIsOnTheDiskBeforeItCounts) {
   // The record, its position, and the freeing of the old one.
   EXPECT_THAT(Describe({header, calls.end()}),
               ElementsAre("write", "sync .kvttable", "write", "sync .kvttable", "write"));
+}
+
+// A list of tables, say, whose records must not be lost or mixed up by any power cut.
+TEST_F(SyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpaceIsUsedAgain) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a00000001.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  m_table = "a00000001";
+  const std::vector<uint8_t> record(100);
+  const auto describe = [&](const std::function<bool()>& change) {
+    return Describe(RecordDiskCalls([&] { EXPECT_TRUE(change()); }));
+  };
+  table.SetOrdersWrites(true);
+  // A new block is written aside, with the entry in it.
+  const std::string newBlock = "sync .kvttablx.new";
+  EXPECT_THAT(describe([&] { return table.WriteNewRecord(1, record); }),
+              ElementsAre("write", "sync .kvttable", "write", newBlock, "rename .kvttablx.new",
+                          "sync folder"));
+  EXPECT_THAT(describe([&] { return table.WriteNewRecord(2, record); }),
+              ElementsAre("write", "sync .kvttable", "write"));
+  EXPECT_THAT(describe([&] { return table.UpdateRecord(1, std::vector<uint8_t>(5000)); }),
+              ElementsAre("write", "sync .kvttable", "write"));
+  EXPECT_THAT(describe([&] { return table.WriteHeaders(); }),
+              ElementsAre("sync .kvttablx", "write"));
 }
 
 }  // namespace

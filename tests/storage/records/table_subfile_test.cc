@@ -121,6 +121,7 @@ TEST_F(TableSubfileTest, FollowsAModelThroughRandomChangesByTwoWriters) {
   for (int turn = 0; turn < 60; ++turn) {
     TableSubfile& writer = turn % 2 == 0 ? m_table : other;
     ASSERT_TRUE(writer.Refresh());
+    writer.SetOrdersWrites(turn % 20 < 2);
     for (int step = random() % 1000; step > 0; --step) {
       const int32_t id = random() % 3 == 0 ? writer.GetNextObjectID() : 1 + random() % 2500;
       const Bytes data = Filled(random() % (random() % 500 == 0 ? 200000 : 90), step);
