@@ -92,6 +92,9 @@ class File {
   bool IsCurrent(int64_t* size = nullptr) const;
   // Whether any other File, in this process or another, has this open file open.
   bool IsOpenElsewhere() const;
+  // While one lives, others who make one for this file wait, and so do those who open it. The file
+  // must be open, and stay so.
+  FileGate PassGate() const { return FileGate(m_handle); }
   // For FileMapping and the byte locks of platform/file_sharing.h; -1 when closed.
   int GetDescriptor() const { return m_handle.descriptor; }
 
