@@ -150,7 +150,12 @@ HRESULT MarkerClaim::ClaimForCreation() {
 
 bool MarkerClaim::IsIncomplete() { return SaysIncomplete(m_file, m_folder); }
 
-HRESULT MarkerClaim::MarkIncomplete() { return Store(m_file, kIncomplete); }
+// Its name must be on the disk before any other file of the workspace. After a power cut nobody
+// would dare to touch files that have no marker.
+HRESULT MarkerClaim::MarkIncomplete() {
+  RETURN_IF_FAILED(Store(m_file, kIncomplete));
+  return File::SyncFolder(m_folder) ? S_OK : kErrFileIo;
+}
 
 HRESULT MarkerClaim::MarkComplete() { return Store(m_file, kComplete); }
 
@@ -166,6 +171,8 @@ void MarkerClaim::DeleteWorkspaceFiles() {
 }
 
 bool MarkerClaim::DeleteMarker(bool andFolder) {
+  // The same holds for files that come back because their deletion was not on the disk.
+  File::SyncFolder(m_folder);
   // Others may have it open for a moment, to find that there is no workspace.
   const HRESULT deleted = Retry([&] {
     if (m_file.DeleteWhileOpen()) return S_OK;

@@ -9,6 +9,7 @@
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
 #include "system/files/directory_cursor.h"
+#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
@@ -24,7 +25,15 @@ HRESULT Catalog::Create(Release release) {
   RETURN_IF_FAILED(marker.ClaimForCreation());
   const HRESULT result = Guarded([&] {
     RETURN_IF_FAILED(marker.MarkIncomplete());
-    RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    // Nothing counts before the workspace is marked as complete, so each file is waited for once.
+    UnsyncedFiles files;
+    {
+      const SyncDeferral deferral(&files);
+      RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    }
+    if (!files.Sync()) return kErrFileIo;
+    // For the name of the workspace itself. The folder around it need not be open to reading.
+    File::SyncFolder(m_folder / u"..");
     return marker.MarkComplete();
   });
   if (SUCCEEDED(result)) return S_OK;
@@ -43,8 +52,6 @@ HRESULT Catalog::CreateWorkspaceFiles(Release release) {
   RETURN_IF_FAILED(CreateSystemTables(release));
   m_counters = BuildCounterMap(IsReleaseAtLeast(release, kItemTablesRelease));
   RETURN_IF_FAILED(FillSystemTables(release));
-  // For the name of the workspace itself. The folder around it need not be open to reading.
-  File::SyncFolder(m_folder / u"..");
   // From here on it is open for writing only while it is being changed.
   m_systemCatalog->Close();
   return m_systemCatalog->Open(OpenMode::kReadOnly);

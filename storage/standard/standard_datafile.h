@@ -176,6 +176,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT ChangeExtent(Change change);
 
   HRESULT CreateFiles(int32_t offsetWidth, bool isCompanion);
+  HRESULT FillNewFiles(int32_t offsetWidth, bool isCompanion);
   HRESULT CreateIndexOnField(int32_t field, bool isUnique);
 
   struct FieldChange;

@@ -13,6 +13,7 @@
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/paths.h"
+#include "system/files/unsynced_files.h"
 #include "system/text/text_format.h"
 
 namespace tabrinx {
@@ -81,6 +82,12 @@ Path TempFolder() {
 std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
                             std::u16string_view extension) {
   return (TempFolder() / FormatText(u"%s%d.%s", prefix, counter, extension)).Text();
+}
+
+// Does not count as an opener.
+int OpenQuietly(std::u16string_view name) {
+  return TEMP_FAILURE_RETRY(
+      open(NativeFileName(name).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
 }
 
 bool CopyContents(File& source, File& target) {
@@ -243,6 +250,7 @@ bool File::Reserve(int64_t offset, int64_t length) {
 
 bool File::Flush() {
   if (!IsOpen()) return Report(kFileNotOpen);
+  if (SyncDeferral::TakesFile(m_name)) return Report(kFileOk);
   const bool ok = TEMP_FAILURE_RETRY(fdatasync(m_handle.descriptor)) == 0;
   return Report(ok ? kFileOk : WriteErrorOf(errno));
 }
@@ -271,8 +279,7 @@ bool File::IsReadOnly(std::u16string_view name) {
 
 bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
   File file;
-  file.m_handle.descriptor = TEMP_FAILURE_RETRY(
-      open(NativeFileName(name).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  file.m_handle.descriptor = OpenQuietly(name);
   return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
 }
 
@@ -285,12 +292,14 @@ bool File::Remove(std::u16string_view name) {
 }
 
 bool File::Move(std::u16string_view from, std::u16string_view to) {
+  if (!SyncDeferral::Follows(from, to)) return Succeeds(ENOMEM);
   const int error = MoveSharedFile(NativeFileName(from), NativeFileName(to));
   if (error == EXDEV) return Copy(from, to, /*failIfExists=*/true) && Delete(from);
   return Succeeds(error);
 }
 
 bool File::Replace(std::u16string_view from, std::u16string_view to) {
+  if (!SyncDeferral::Follows(from, to)) return Succeeds(ENOMEM);
   return Succeeds(ReplaceSharedFile(NativeFileName(from), NativeFileName(to)));
 }
 
@@ -298,7 +307,17 @@ void File::CopyRights(std::u16string_view model, std::u16string_view name) {
   CopyFileRights(NativeFileName(model), NativeFileName(name));
 }
 
+bool File::SyncContents(std::u16string_view name) {
+  if (SyncDeferral::TakesFile(name)) return true;
+  const int descriptor = OpenQuietly(name);
+  if (descriptor < 0) return false;
+  const int error = TEMP_FAILURE_RETRY(fdatasync(descriptor)) == 0 ? 0 : errno;
+  close(descriptor);
+  return Succeeds(error);
+}
+
 bool File::SyncFolder(std::u16string_view folder) {
+  if (SyncDeferral::TakesFolder(folder)) return true;
   const std::string name = folder.empty() ? "." : NativeFileName(folder);
   const int descriptor = TEMP_FAILURE_RETRY(open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (descriptor < 0) return false;

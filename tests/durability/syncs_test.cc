@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <set>
 
+#include "catalog/datasets/extended_catalog.h"
 #include "storage/records/table_subfile.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -33,9 +35,17 @@ class SyncsTest : public testing::Test {
   }
 
   std::vector<DiskCall> Perform(std::initializer_list<Step> steps) {
-    return RecordDiskCalls([&] {
+    return Record([&] {
       for (const Step& step : steps) EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
     });
+  }
+
+  std::vector<DiskCall> Record(const std::function<void()>& action) {
+    m_oldFiles.clear();
+    for (const auto& entry : std::filesystem::directory_iterator(m_folder.Narrow())) {
+      m_oldFiles.insert(entry.path().filename());
+    }
+    return RecordDiskCalls(action);
   }
 
   // What the calls do to the folder and to the table's row file and row-offset file, without the
@@ -58,7 +68,7 @@ class SyncsTest : public testing::Test {
 
   // What a power cut could still take after the calls. A free-space list is never relied on, and so
   // never waited for.
-  static std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) {
+  std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) const {
     std::set<std::string> unsynced;
     for (const auto& [kind, name, newName] : calls) {
       const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
@@ -67,17 +77,34 @@ class SyncsTest : public testing::Test {
       if (kind == DiskCall::kSync) unsynced.erase(name);
       if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
       if (kind != DiskCall::kRename) continue;
-      EXPECT_FALSE(unsynced.contains(name)) << name << " replaces a file before it is on the disk";
+      const bool isSynced = unsynced.erase(name) == 0;
+      EXPECT_TRUE(isSynced || !m_oldFiles.contains(newName))
+          << name << " replaces a file before it is on the disk";
       unsynced.erase(newName);
+      if (!isSynced) unsynced.insert(newName);
       unsynced.insert("folder");
     }
     return unsynced;
+  }
+
+  // The names that are synced more than once.
+  static std::set<std::string> FindRepeatedSyncs(std::span<const DiskCall> calls) {
+    std::multiset<std::string> names;
+    for (const DiskCall& call : calls) {
+      if (call.kind == DiskCall::kSync || call.kind == DiskCall::kSyncFolder) {
+        names.insert(call.name);
+      }
+    }
+    std::erase_if(names, [&](const std::string& name) { return names.count(name) == 1; });
+    return {names.begin(), names.end()};
   }
 
   const ScratchFolder m_folder;
   TableUser m_user{Path(m_folder.Wide())};
   Model m_model;
   std::string m_table;
+  // Those that were there when the last recording began.
+  std::set<std::string> m_oldFiles;
 };
 
 TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
@@ -113,6 +140,23 @@ TEST_F(SyncsTest, ATableIsOnTheDiskBeforeItIsListedAndGoneBeforeItIsUnlisted) {
   EXPECT_THAT(beforeList(Perform({{kCreateTable}})), IsEmpty());
   EXPECT_THAT(beforeList(RecordDiskCalls([&] { m_user.GetCatalog().DeleteTable(u"Rivers"); })),
               IsEmpty());
+}
+
+TEST_F(SyncsTest, ANewWorkspaceIsOnTheDiskBeforeItCountsAndEachFileIsWaitedForOnce) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  m_oldFiles.clear();
+  const std::vector<DiskCall> calls = RecordDiskCalls([&] { EXPECT_EQ(catalog.Create(), S_OK); });
+  const auto isMark = [](const DiskCall& call) {
+    return call.kind == DiskCall::kWrite && call.name == "kvt";
+  };
+  const auto complete = std::find_if(calls.rbegin(), calls.rend(), isMark).base() - 1;
+  const auto incomplete = std::ranges::find_if(calls, isMark);
+  ASSERT_NE(incomplete, complete);
+  EXPECT_THAT(FindUnsynced({incomplete, complete}), IsEmpty());
+  EXPECT_THAT(FindUnsynced({complete, calls.end()}), IsEmpty());
+  // The marker's own name has to be on the disk before the others.
+  EXPECT_THAT(FindRepeatedSyncs({incomplete + 3, complete}), IsEmpty());
 }
 
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
