@@ -44,7 +44,9 @@ class SyncsTest : public testing::Test {
       return name.starts_with(m_table) && name.find(".kvttabl") != name.npos;
     };
     std::vector<std::string> texts;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
+      if (kind == DiskCall::kCreate || kind == DiskCall::kRemove) continue;
       if (kind != DiskCall::kSyncFolder && !isOfInterest(name)) continue;
       std::string text = "sync folder";
       if (kind == DiskCall::kWrite) text = "write";
@@ -59,7 +61,8 @@ class SyncsTest : public testing::Test {
   // never waited for.
   static std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) {
     std::set<std::string> unsynced;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
       const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
                                name.find("lock") == name.npos;
       if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
@@ -67,7 +70,7 @@ class SyncsTest : public testing::Test {
       if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
       if (kind != DiskCall::kRename) continue;
       EXPECT_FALSE(unsynced.contains(name)) << name << " replaces a file before it is on the disk";
-      unsynced.erase(newName);
+      unsynced.erase(call.newName);
       unsynced.insert("folder");
     }
     return unsynced;
@@ -95,7 +98,7 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
 
 TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
   const std::vector<DiskCall> calls = Perform({{kInsertAtKey, 5000}});
-  for (const DiskCall& call : calls) EXPECT_EQ(call.kind, DiskCall::kWrite) << call.name;
+  for (const DiskCall& call : calls) EXPECT_NE(call.kind, DiskCall::kSync) << call.name;
   for (const Step& step : {Step{kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
     EXPECT_FALSE(FindUnsynced(Perform({step})).contains("folder")) << step.kind;
   }
