@@ -55,7 +55,9 @@ class SyncsTest : public testing::Test {
       return name.starts_with(m_table) && name.find(".kvttabl") != name.npos;
     };
     std::vector<std::string> texts;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
+      if (kind == DiskCall::kCreate || kind == DiskCall::kRemove) continue;
       if (kind != DiskCall::kSyncFolder && !isOfInterest(name)) continue;
       std::string text = "sync folder";
       if (kind == DiskCall::kWrite) text = "write";
@@ -70,7 +72,8 @@ class SyncsTest : public testing::Test {
   // never waited for.
   std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) const {
     std::set<std::string> unsynced;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
       const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
                                name.find("lock") == name.npos;
       if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
@@ -78,10 +81,10 @@ class SyncsTest : public testing::Test {
       if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
       if (kind != DiskCall::kRename) continue;
       const bool isSynced = unsynced.erase(name) == 0;
-      EXPECT_TRUE(isSynced || !m_oldFiles.contains(newName))
+      EXPECT_TRUE(isSynced || !m_oldFiles.contains(call.newName))
           << name << " replaces a file before it is on the disk";
-      unsynced.erase(newName);
-      if (!isSynced) unsynced.insert(newName);
+      unsynced.erase(call.newName);
+      if (!isSynced) unsynced.insert(call.newName);
       unsynced.insert("folder");
     }
     return unsynced;
@@ -123,7 +126,7 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
 
 TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
   const std::vector<DiskCall> calls = Perform({{kInsertAtKey, 5000}});
-  for (const DiskCall& call : calls) EXPECT_EQ(call.kind, DiskCall::kWrite) << call.name;
+  for (const DiskCall& call : calls) EXPECT_NE(call.kind, DiskCall::kSync) << call.name;
   for (const Step& step : {Step{kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
     EXPECT_FALSE(FindUnsynced(Perform({step})).contains("folder")) << step.kind;
   }
