@@ -284,7 +284,7 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
   m_blocks = blocks;
-  m_bitmapDisplaced = false;
+  m_bitmapDisplaced = m_hasUnsyncedEntries = false;
   m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
   m_fileSize = size;
   // Either file has every row that there is so far, so a failure here takes nothing back.

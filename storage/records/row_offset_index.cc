@@ -180,6 +180,7 @@ bool RowOffsetIndex::SetEntryInPlace(Entry entry) {
   if (position == 0 && objectId > m_storedEntryCount) {
     if (!WriteCounts(m_file, m_blocks.GetSetCount(), m_entryCount)) return false;
   }
+  m_hasUnsyncedEntries = true;
   return StoreEntry(PlaceOfBlock(block) + OffsetInBlock(objectId), position);
 }
 

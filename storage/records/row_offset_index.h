@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "platform/file_mapping.h"
@@ -116,6 +117,8 @@ class RowOffsetIndex {
   // Ends a run of changes.
   bool WriteHeader();
   bool Flush() { return Check(m_file.Flush()); }
+  // Flush, if any entry has been set since the last call.
+  bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
   const std::u16string& GetFileName() const { return m_file.GetName(); }
 
   int64_t PlaceOfOrdinal(int64_t ordinal) const;
@@ -138,6 +141,7 @@ class RowOffsetIndex {
   SubfileMode m_mode = eReadOnly;
   FileShare m_share = FileShare::kReadWrite;
   bool m_ordersWrites = false;
+  bool m_hasUnsyncedEntries = false;
   int32_t m_lastError = kFileOk;
 
   int32_t m_offsetWidth = 0;

@@ -151,7 +151,7 @@ bool TableSubfile::Load() {
   const bool plausible = m_header.rowCount >= 0 && m_header.maxRecordSize >= 0 &&
                          m_header.rowCount <= m_offsets.m_storedEntryCount &&
                          m_header.freeSpace >= 0 && m_header.freeSpace <= m_header.fileSize;
-  m_needsRepair = m_storedFileSize != m_records.GetSize() || !plausible;
+  m_needsRepair = m_mayBeTorn || m_storedFileSize != m_records.GetSize() || !plausible;
   m_loaded = !m_needsRepair || DeriveHeader();
   return m_loaded;
 }

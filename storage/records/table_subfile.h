@@ -57,9 +57,14 @@ class TableSubfile {
   bool Sync();
   // For a table of which a power cut must lose no row but the one under way, whatever it has stored
   // of the unsynced pages: each record is on the disk before its entry is set, and the entries are
-  // before the space of an old record is used again. Every change of a row then waits for the disk
-  // once, and the last one for good when Sync() is called. Off at first; holds for this object.
+  // before the space of an old record is used again. WriteHeaders() then returns when all rows are
+  // on the disk, and leaves only the counts to Sync(). Off at first; holds for this object.
   void SetOrdersWrites(bool on);
+  // While it is on, Refresh() and Open() take the counts from the records instead of believing the
+  // headers: after a power cut those can be older. The next change stores them.
+  void SetMayBeTorn(bool on) { m_mayBeTorn = on; }
+  // Makes such a change without any.
+  bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
   // Of the data file, for a ChangeWatch; -1 when that is closed.
@@ -190,7 +195,7 @@ class TableSubfile {
   bool SyncNewRecord();
   void FreeSpace(Record record);
   void FreeSpaceNow(FreeBlock block);
-  void FreeSpaceHeldBack();
+  bool SettleRows();
   void ListFreeSpace(FreeBlock block);
 
   int64_t EndOf(Record record) const {
@@ -210,6 +215,9 @@ class TableSubfile {
   RowOffsetIndex m_offsets;
   std::optional<FreeList> m_freeList;  // only within a run of changes
   bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
+  // A record has been overwritten, which ordered writes have yet to wait for.
+  bool m_hasOverwritten = false;
   // Old records to which the entries on the disk may still point. Empty between runs of changes.
   std::vector<FreeBlock> m_heldBack;
 

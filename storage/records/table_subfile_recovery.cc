@@ -41,12 +41,12 @@ bool TableSubfile::MarkAsChanging() {
 
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
-  FreeSpaceHeldBack();
+  const bool rowsSettled = SettleRows();
   m_changing = false;
   const bool listSettled = !m_freeList || m_freeList->Close();
   m_freeList.reset();
   // Whichever of the last two writes makes the lengths agree is the last of all.
-  m_loaded = (m_offsets.WriteHeader() || FailInOffsetFile()) &&
+  m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
              (listSettled || Fail(kFileWriteFailed)) &&
              ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
               FailInDataFile());

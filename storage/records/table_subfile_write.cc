@@ -249,6 +249,7 @@ bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8
   if (!m_records.Overwrite(record.position, {head.Bytes(), data, tailHead.Bytes()})) {
     return FailInDataFile();
   }
+  m_hasOverwritten = true;
   NoteStored(record);
   if (!tailHead.Bytes().empty()) {
     m_header.freeSpace += tail.size;
@@ -282,14 +283,19 @@ void TableSubfile::FreeSpaceNow(FreeBlock block) {
   if (m_records.WriteUnused(block.position, block.size, {head.Bytes()})) ListFreeSpace(block);
 }
 
-// Until the entries are on the disk, a power cut can bring back the rows that the old records held.
-void TableSubfile::FreeSpaceHeldBack() {
+// Ends a run of ordered writes: the rows reach the disk. Only then can no power cut bring back
+// those that the old records held.
+bool TableSubfile::SettleRows() {
   const std::vector<FreeBlock> blocks = std::exchange(m_heldBack, {});
-  if (blocks.empty() || !m_offsets.Flush()) return;
+  const bool hasOverwritten = std::exchange(m_hasOverwritten, false);
+  if (!m_ordersWrites) return true;
+  if (hasOverwritten && !m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.SyncEntries()) return FailInOffsetFile();
   Guarded([&] {
     for (const FreeBlock block : blocks) FreeSpaceNow(block);
     return S_OK;
   });
+  return true;
 }
 
 // As a rule the change has been made by now, and must not seem to fail for lack of memory.

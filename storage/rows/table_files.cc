@@ -63,12 +63,25 @@ HRESULT ReportWriteFailure(const UndoFile& file) {
 std::unique_ptr<TableSubfile> TableFiles::MakeFile(const Path& path) const {
   auto file = std::make_unique<TableSubfile>(path);
   file->SetOrdersWrites(m_ordersWrites);
+  file->SetMayBeTorn(m_mayBeTorn);
   return file;
 }
 
 void TableFiles::SetOrdersWrites(bool on) {
   m_ordersWrites = on;
   for (const auto& file : m_files) file->SetOrdersWrites(on);
+}
+
+void TableFiles::SetMayBeTorn(bool on) {
+  m_mayBeTorn = on;
+  for (const auto& file : m_files) file->SetMayBeTorn(on);
+}
+
+HRESULT TableFiles::Repair() {
+  for (const auto& file : m_files) {
+    if (!file->StoreDerivedCounts()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
 }
 
 HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,

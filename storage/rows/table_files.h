@@ -42,6 +42,8 @@ class TableFiles {
   HRESULT Sync();
   // See TableSubfile. Holds for files that are opened later, too.
   void SetOrdersWrites(bool on);
+  void SetMayBeTorn(bool on);
+  HRESULT Repair();
   // Closes the files and forgets them.
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.
@@ -84,6 +86,7 @@ class TableFiles {
 
   std::vector<std::unique_ptr<TableSubfile>> m_files;
   bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
   UndoFile m_undo;
 };
 

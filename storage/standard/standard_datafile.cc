@@ -7,6 +7,7 @@
 #include "storage/standard/delta_tracker.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -76,16 +77,28 @@ void StandardDatafile::CloseFiles() {
   m_isWriting = false;
   m_watch.Forget();
   m_files.Close();
+  const SyncDeferral deferral(m_unsynced);
   if (m_indexManager) m_indexManager->CloseIndexes();
 }
 
 HRESULT StandardDatafile::Close() {
   const HRESULT flushed = Flush();
+  const SyncDeferral deferral(m_unsynced);
   const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
   const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   CloseFiles();
   return FirstFailure(flushed, FirstFailure(synced, indexes));
+}
+
+void StandardDatafile::OrderWrites(UnsyncedFiles* rest) {
+  m_unsynced = rest;
+  m_files.SetOrdersWrites(true);
+}
+
+void StandardDatafile::SetMayBeTorn(bool on) {
+  m_mayBeTorn = on;
+  m_files.SetMayBeTorn(on);
 }
 
 bool StandardDatafile::IsWritable() const {

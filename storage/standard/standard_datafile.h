@@ -43,7 +43,9 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SetZRange(double minimum, double maximum) override;
   HRESULT SetMRange(double minimum, double maximum) override;
 
-  void SetOrdersWrites(bool on) override { m_files.SetOrdersWrites(on); }
+  void OrderWrites(UnsyncedFiles* rest) override;
+  void SetMayBeTorn(bool on) override;
+  HRESULT Repair() override;
   HRESULT Create(IFields* fields, std::u16string_view keyword) override;
   HRESULT Open(OpenMode mode) override;
   bool IsOpen() const override { return m_files.IsOpen(); }
@@ -219,6 +221,9 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool m_isWriting = false;
   bool m_changedSinceOpen = false;
   bool m_fieldSetIsDirty = false;
+  bool m_mayBeTorn = false;
+  // Where Close puts off its waits for the disk; null for most tables, which wait.
+  UnsyncedFiles* m_unsynced = nullptr;
   // Holds the files of a temporary table.
   Path m_privateFolder;
 };
