@@ -197,8 +197,9 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   // Under any lock but the shared schema lock, no other process has written.
   const bool needsRefresh =
       kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
-  RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
+  if (table != nullptr && kind == LockKind::kWrite) table->PrepareForWriting();
+  RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   if (table == nullptr || !table->IsOpen()) return S_OK;
   const HRESULT result = Guarded(
       [&] { return kind == LockKind::kRead ? table->RefreshForReading() : table->Refresh(); });
