@@ -72,7 +72,6 @@ HRESULT AddDescribedField(const FieldChange& at, std::string_view fieldDefinitio
   return at.change.Run({at.item->uuid}, [&] {
     RETURN_IF_FAILED(at.catalog.StoreDefinitionByName(at.item->name, definition));
     RETURN_IF_FAILED(at.change.UnlockItemTables());
-    RETURN_IF_FAILED(at.change.SyncItemTables());
     return at.table.AddField(context.GetField());
   });
 }

@@ -164,8 +164,10 @@ void MarkerClaim::DeleteWorkspaceFiles() {
     const std::u16string& name = cursor.GetFileName();
     if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
   }
-  for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
-    File::Delete(notes.GetFullPath());
+  for (const char16_t* pattern : {kNotePattern, kUnsyncedNotePattern}) {
+    for (DirectoryCursor notes(m_folder, pattern); notes.Next();) {
+      File::Delete(notes.GetFullPath());
+    }
   }
   DeleteDeadLockFiles(m_folder);
 }

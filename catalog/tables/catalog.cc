@@ -9,13 +9,13 @@
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
 #include "system/files/directory_cursor.h"
-#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
 namespace tabrinx {
 
-Catalog::Catalog(const Path& folder) : m_folder(folder), m_locks(folder) {}
+Catalog::Catalog(const Path& folder)
+    : m_folder(folder), m_locks(folder), m_note(folder / kMarkerFileName) {}
 
 Catalog::~Catalog() { Close(); }
 
@@ -26,12 +26,11 @@ HRESULT Catalog::Create(Release release) {
   const HRESULT result = Guarded([&] {
     RETURN_IF_FAILED(marker.MarkIncomplete());
     // Nothing counts before the workspace is marked as complete, so each file is waited for once.
-    UnsyncedFiles files;
     {
-      const SyncDeferral deferral(&files);
+      const SyncDeferral deferral(&m_unsynced);
       RETURN_IF_FAILED(CreateWorkspaceFiles(release));
     }
-    if (!files.Sync()) return kErrFileIo;
+    if (!m_unsynced.Sync()) return kErrFileIo;
     // For the name of the workspace itself. The folder around it need not be open to reading.
     File::SyncFolder(m_folder / u"..");
     return marker.MarkComplete();
@@ -73,6 +72,7 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   const bool isWritable = locked == S_OK;
   if (isWritable) DeleteDeadLockFiles(m_folder);
   m_timestamps.Open(m_folder);
+  m_mayBeTorn = UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName).has_value();
 
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
   RETURN_IF_FAILED(lock.Acquire());
@@ -88,9 +88,12 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   if (const HRESULT result = readListOfTables(); FAILED(result))
     return ReportError(result, kSystemCatalogTable);
   lock.Release();
-  // No opening fails for this: the next change of the tables tries again.
+  // No opening fails for these: the next change of the tables tries again.
   const ErrorSilencer silencer;
-  if (isWritable) SweepDeletedTables();
+  if (isWritable) {
+    RepairSystemTables();
+    SweepDeletedTables();
+  }
   return S_OK;
 }
 
@@ -114,6 +117,7 @@ HRESULT Catalog::Close() {
   }
   m_systemCatalog = nullptr;
   m_tables.clear();
+  result = FirstFailure(result, Guarded([&] { return LeaveNotes(); }));
   m_counters.clear();
   m_timestamps.Close();
   m_locks.Close();

@@ -183,6 +183,8 @@ HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
   // Otherwise a power cut could bring the row file back, without its row or its other files.
   if (!File::SyncFolder(m_folder)) return ReportError(kErrFileIo, m_folder.Text());
   RETURN_IF_FAILED(writer.Delete(tableId));
+  // Otherwise it could bring back the row without any files.
+  RETURN_IF_FAILED(writer.Sync());
   DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
   const Path last = DeletedRowFilePath(tableId);
   const std::vector<std::u16string> names = ListTableFiles(last);

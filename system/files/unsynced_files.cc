@@ -33,7 +33,9 @@ bool UnsyncedFiles::Sync() {
   return true;
 }
 
-SyncDeferral::SyncDeferral(UnsyncedFiles* files) : m_outer(std::exchange(t_files, files)) {}
+SyncDeferral::SyncDeferral(UnsyncedFiles* files) : m_outer(t_files) {
+  if (files != nullptr) t_files = files;
+}
 
 SyncDeferral::~SyncDeferral() { t_files = m_outer; }
 
@@ -42,6 +44,7 @@ bool SyncDeferral::TakesFile(std::u16string_view name) {
 }
 
 bool SyncDeferral::TakesFolder(std::u16string_view name) {
+  if (name.size() > 1 && name.ends_with(u'/')) name.remove_suffix(1);
   return t_files != nullptr && Enter(name, &t_files->m_folders);
 }
 

@@ -30,6 +30,7 @@ class UnsyncedFiles {
 // the innermost counts.
 class SyncDeferral {
  public:
+  // Null changes nothing.
   explicit SyncDeferral(UnsyncedFiles* files);
   SyncDeferral(const SyncDeferral&) = delete;
   SyncDeferral& operator=(const SyncDeferral&) = delete;
