@@ -130,6 +130,9 @@ class Datafile {
   // The same for a read lock that has just been granted. Keeps the caches if it can tell that
   // nobody has written since the last such call.
   virtual HRESULT RefreshForReading() { return Refresh(); }
+  // Due before the first write lock after an opening for writing: some of the waits for the disk
+  // that the first change needs, which are then made while nobody has to wait for this process.
+  virtual void PrepareForWriting() {}
   // Ends a run of changes; due before the last write lock is given back. Cheap without changes.
   virtual HRESULT Flush() = 0;
   // Says that a field of the table's own field set was altered in place.

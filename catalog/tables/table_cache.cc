@@ -198,6 +198,9 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   // Under any lock but the shared schema lock, no other process has written.
   const bool needsRefresh =
       kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
+  if (Datafile* table = FindCachedTable(name); table != nullptr && kind == LockKind::kWrite) {
+    table->PrepareForWriting();
+  }
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   if (kind == LockKind::kWrite && IsBuiltinTable(name)) {
     if (const HRESULT result = BeginSystemChange(); FAILED(result)) {

@@ -16,6 +16,9 @@
 //
 // A new block takes the place of the bitmap, and without a bitmap no row can be found. So the new
 // bitmap is first staged further on, where it ends the file; then come the block and the header.
+// Nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then follows
+// from the number of blocks, as no block is missing between others. Where one is, the file is
+// written aside for each new block.
 
 #include <algorithm>
 #include <array>
@@ -70,9 +73,30 @@ int64_t RowOffsetIndex::PlaceOfOrdinal(int64_t ordinal) const {
   return kHeaderSize + ordinal * BytesPerBlock();
 }
 
-int64_t RowOffsetIndex::PlaceOfBlock(int32_t block) const {
+int64_t RowOffsetIndex::OrdinalOf(int32_t block) const {
   const bool allPresent = m_blocks.GetSetCount() == m_blocks.GetSize();
-  return PlaceOfOrdinal(allPresent ? block : m_blocks.CountSetUpTo(block) - 1);
+  return allPresent ? block : m_blocks.CountSetUpTo(block) - 1;
+}
+
+bool RowOffsetIndex::ReadBlock(int64_t ordinal, uint8_t* entries) {
+  const int64_t place = PlaceOfOrdinal(ordinal);
+  if (!m_mayBeTorn) return Check(m_file.ReadAt(place, entries, BytesPerBlock()));
+  size_t count = 0;
+  if (!Check(m_file.ReadAt(place, entries, BytesPerBlock(), &count))) return false;
+  std::fill(entries + count, entries + BytesPerBlock(), 0);
+  DropOldBitmap(ordinal, {entries, static_cast<size_t>(BytesPerBlock())});
+  return true;
+}
+
+// A block takes the place of the bitmap of those before it, which a power cut can bring back.
+void RowOffsetIndex::DropOldBitmap(int64_t ordinal, std::span<uint8_t> entries) const {
+  ByteReader reader(entries);
+  const int64_t words = reader.Read<uint32_t>();
+  const int64_t bitCount = reader.Read<uint32_t>();
+  const int64_t setCount = reader.Read<uint32_t>();
+  if (ordinal == 0 || bitCount != ordinal || setCount != ordinal || words > kMaxBlocks) return;
+  const int64_t size = kBitmapHeaderSize + words * kWordSize;
+  std::ranges::fill(entries.first(std::min<size_t>(size, entries.size())), 0);
 }
 
 bool RowOffsetIndex::Create(const Path& path, FileDisposition disposition, int32_t offsetWidth) {
@@ -144,9 +168,12 @@ bool RowOffsetIndex::ReadLayout() {
 
   int64_t end = 0;
   std::optional<BitSet> blocks = ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, &end);
-  m_bitmapDisplaced = !blocks;
+  m_bitmapDisplaced = !blocks || m_mayBeTorn;
   if (blocks) {
     m_blocks = std::move(*blocks);
+  } else if (m_mayBeTorn) {
+    // Only a table without gaps writes over its bitmap before a new one is on the disk.
+    m_blocks = BitSet(BitSet::Raw{.bitCount = blockCount, .setCount = blockCount});
   } else if (!ReadStagedBitmap(blockCount)) {
     return Fail(kFileReadFailed);
   }
@@ -224,7 +251,9 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
   const BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
-  return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
+  // A bitmap with gaps cannot be derived after a power cut, so no block may take its place.
+  const bool hasGaps = blocks.GetSetCount() != blocks.GetSize();
+  return hasGaps || block != blocks.GetSize() - 1 ? Rewrite(blocks) : AppendBlock(blocks);
 }
 
 bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
@@ -301,8 +330,8 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
        block = blocks.NextSetBit(block)) {
     if (!HasBlock(block)) {
       std::ranges::fill(entries, 0);
-    } else if (!m_file.ReadAt(PlaceOfOrdinal(oldOrdinal++), entries.data(), entries.size())) {
-      return Fail(m_file.GetErrorCode());
+    } else if (!ReadBlock(oldOrdinal++, entries.data())) {
+      return false;
     }
     if (changed.objectId != kNoObjectId && BlockOf(changed.objectId) == block) {
       StoreOffset(entries.data() + OffsetInBlock(changed.objectId), m_offsetWidth,

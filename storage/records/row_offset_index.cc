@@ -44,9 +44,7 @@ bool RowOffsetIndex::SelectBlock(int32_t block) {
     if (!cached.entries) {
       cached.entries = std::make_unique<uint8_t[]>(BytesPerBlock() + sizeof(int64_t));
     }
-    if (!Check(m_file.ReadAt(PlaceOfBlock(block), cached.entries.get(), BytesPerBlock()))) {
-      return false;
-    }
+    if (!ReadBlock(OrdinalOf(block), cached.entries.get())) return false;
     cached.number = block;
   }
   m_currentBlock = block;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -112,6 +113,7 @@ class RowOffsetIndex {
   void Close();
   // See TableSubfile::SetOrdersWrites.
   void SetOrdersWrites(bool on) { m_ordersWrites = on; }
+  void SetMayBeTorn(bool on) { m_mayBeTorn = on; }
   // Forgets what was read, turns to the file that now has the name, and reads header and bitmap.
   bool Reload(int32_t offsetWidth);
   // Ends a run of changes.
@@ -122,9 +124,13 @@ class RowOffsetIndex {
   const std::u16string& GetFileName() const { return m_file.GetName(); }
 
   int64_t PlaceOfOrdinal(int64_t ordinal) const;
-  int64_t PlaceOfBlock(int32_t block) const;
+  int64_t OrdinalOf(int32_t block) const;
+  int64_t PlaceOfBlock(int32_t block) const { return PlaceOfOrdinal(OrdinalOf(block)); }
   // The present blocks and this one.
   BitSet WithBlock(int32_t block) const;
+  // The entries of the block that is number `ordinal` in the file.
+  bool ReadBlock(int64_t ordinal, uint8_t* entries);
+  void DropOldBitmap(int64_t ordinal, std::span<uint8_t> entries) const;
   bool ReadLayout();
   std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int64_t* end);
   bool ReadStagedBitmap(int32_t blockCount);
@@ -141,13 +147,15 @@ class RowOffsetIndex {
   SubfileMode m_mode = eReadOnly;
   FileShare m_share = FileShare::kReadWrite;
   bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
   bool m_hasUnsyncedEntries = false;
   int32_t m_lastError = kFileOk;
 
   int32_t m_offsetWidth = 0;
   BitSet m_blocks;
   int64_t m_fileSize = 0;
-  // Adding a block was cut short, and the bitmap is not at its place.
+  // Adding a block was cut short, and the bitmap is not at its place. Or a power cut may have left
+  // any mixture of pages. The next change writes the file anew.
   bool m_bitmapDisplaced = false;
 
   int32_t m_entryCount = 0;

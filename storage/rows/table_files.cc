@@ -1,7 +1,9 @@
 #include "storage/rows/table_files.h"
 
 #include <algorithm>
+#include <limits>
 #include <set>
+#include <utility>
 
 #include "platform/guarded.h"
 #include "storage/datafile.h"
@@ -63,7 +65,6 @@ HRESULT ReportWriteFailure(const UndoFile& file) {
 std::unique_ptr<TableSubfile> TableFiles::MakeFile(const Path& path) const {
   auto file = std::make_unique<TableSubfile>(path);
   file->SetOrdersWrites(m_ordersWrites);
-  file->SetMayBeTorn(m_mayBeTorn);
   return file;
 }
 
@@ -72,12 +73,40 @@ void TableFiles::SetOrdersWrites(bool on) {
   for (const auto& file : m_files) file->SetOrdersWrites(on);
 }
 
-void TableFiles::SetMayBeTorn(bool on) {
+void TableFiles::SetMayBeTorn(bool on, std::optional<std::vector<int64_t>> syncedSizes) {
   m_mayBeTorn = on;
-  for (const auto& file : m_files) file->SetMayBeTorn(on);
+  m_syncedSizes = std::move(syncedSizes);
+  for (size_t i = 0; i < m_files.size(); ++i) TellWhetherTorn(i);
 }
 
+void TableFiles::TellWhetherTorn(size_t tableFile) const {
+  int64_t syncedSize = std::numeric_limits<int64_t>::max();
+  if (m_syncedSizes) {
+    syncedSize = tableFile < m_syncedSizes->size() ? (*m_syncedSizes)[tableFile] : 0;
+  }
+  m_files[tableFile]->SetMayBeTorn(m_mayBeTorn, syncedSize);
+}
+
+std::vector<Path> TableFiles::ListDataFiles() const {
+  std::vector<Path> paths;
+  for (const auto& file : m_files) paths.push_back(file->GetPath());
+  return paths;
+}
+
+bool TableFiles::HoldsSpaceBack() const {
+  return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
+}
+
+HRESULT TableFiles::ReleaseSpace() {
+  for (const auto& file : m_files) {
+    if (!file->ReleaseSpace()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+// The undo file goes first: it may hold any mixture of what was ever in it.
 HRESULT TableFiles::Repair() {
+  if (File::Exists(m_undo.GetName()) && !m_undo.Clear()) return ReportWriteFailure(m_undo);
   for (const auto& file : m_files) {
     if (!file->StoreDerivedCounts()) return ReportWriteFailure(*file);
   }
@@ -103,6 +132,7 @@ HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
   m_files.clear();
   m_undo = UndoFile(rowFile);
   m_files.push_back(MakeFile(rowFile));
+  TellWhetherTorn(0);
   if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
   return OpenFailure(Main());
 }
@@ -115,6 +145,7 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
     if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
       file = MakeFile(path);
+      TellWhetherTorn(1 + i);
     }
     if (!file->Open(Main().GetMode())) {
       const HRESULT result = OpenFailure(*file);
@@ -124,7 +155,8 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   }
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   // What was pending must be forgotten even when the last of these fields has gone since.
-  if (!fields.empty() || m_undo.Pending().objectId != 0) m_undo.Load();
+  const bool mayBePending = !fields.empty() || m_undo.Pending().objectId != 0;
+  if (mayBePending && !m_mayBeTorn) m_undo.Load();
   return S_OK;
 }
 

@@ -156,17 +156,6 @@ HRESULT StandardDatafile::Compact() {
   return m_files.Compact();
 }
 
-HRESULT StandardDatafile::Repair() {
-  SetMayBeTorn(true);
-  RETURN_IF_FAILED(Refresh());
-  WriteScope scope(this);
-  RETURN_IF_FAILED(scope.OpenAndBegin());
-  RETURN_IF_FAILED(m_files.Repair());
-  SetMayBeTorn(false);
-  Indexes().AbandonIndexes();
-  return Indexes().BeginRowChanges();
-}
-
 HRESULT StandardDatafile::Upgrade(int32_t targetVersion) {
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());

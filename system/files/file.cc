@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -246,6 +247,16 @@ bool File::Reserve(int64_t offset, int64_t length) {
   int error = EINTR;
   while (error == EINTR) error = posix_fallocate(m_handle.descriptor, offset, length);
   return Report(error == 0 ? kFileOk : WriteErrorOf(error));
+}
+
+bool File::IsWritten(int64_t offset, int64_t length) const {
+  // It stores pages full of zeros in the same way as those that were never written.
+  constexpr uint32_t kZfsMagic = 0x2FC12FC1;
+  struct statfs system;
+  if (fstatfs(m_handle.descriptor, &system) != 0) return true;
+  if (static_cast<uint32_t>(system.f_type) == kZfsMagic) return true;
+  const off_t hole = lseek(m_handle.descriptor, offset, SEEK_HOLE);
+  return hole < 0 || hole >= offset + length;
 }
 
 bool File::Flush() {

@@ -84,6 +84,9 @@ class File {
   bool SetLength(int64_t length);
   // Gives the range disk space, extending the file with zeros where it is shorter.
   bool Reserve(int64_t offset, int64_t length);
+  // Whether every page of the range has been written. After a power cut, those that were not read
+  // as zeros. True where the file system cannot tell.
+  bool IsWritten(int64_t offset, int64_t length) const;
   // Waits until the contents are on the disk, unless a SyncDeferral puts that off.
   bool Flush();
 
