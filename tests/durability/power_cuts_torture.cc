@@ -17,7 +17,6 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <memory>
 #include <optional>
 #include <set>
@@ -52,6 +51,8 @@ class Scenario {
   virtual void Prepare(const Path& folder) = 0;
   // Takes the next step in the workspace. False, with nothing left open, when it was the last.
   virtual bool TakeStep() = 0;
+  // Opens an image for writing and closes it, so that whatever a cut has left is mended.
+  virtual void Mend(const Path& folder) const = 0;
   // Throws what is wrong in `folder`, the image of a cut after so many steps. `isInStep` when the
   // next had begun.
   virtual void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const = 0;
@@ -118,6 +119,12 @@ class RowScenario : public Scenario {
     const bool isLast = turn + 1 == m_script.steps.size() + m_script.othersSteps.size();
     if (isLast) m_users.clear();
     return !isLast;
+  }
+
+  void Mend(const Path& folder) const override {
+    TableUser user(folder);
+    user.Run({kDelete, 77777}, {});  // There is no such row.
+    user.Run({kClose}, {});
   }
 
   void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const override {
@@ -252,6 +259,14 @@ std::vector<RowScript> MakeRowScripts() {
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},
        .moreFields = 170},
+      {"rows far apart",
+       {{kInsertAtKey, 5000}, {kInsertAtKey, 2000, 0, 10}, {kUpdate, 2000, 1, 400}}},
+      {"rows through a compaction",
+       {{kDelete, 5}, {kUpdate, 6, 1, 700}, {kCompact}, {kInsert, 41}, {kUpdate, 7, 1, 800}}},
+      {"rows after all have gone", {{kTruncate}, {kInsertAtKey, 41, 1, 50}, {kInsertAtKey, 42}}},
+      {"rows and indexes", {{kCreateIndex}, {kInsert, 41}, {kDropIndex}, {kInsert, 42, 0, 60}}},
+      {"rows loaded at once",
+       {{kLoadOnlyOn}, {kInsert, 41}, {kDelete, 3}, {kLoadOnlyOff}, {kInsert, 42}}},
       {.name = "rows of two writers",
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
@@ -296,6 +311,12 @@ class DatasetScenario : public Scenario {
     return false;
   }
 
+  void Mend(const Path& folder) const override {
+    ExtendedCatalog catalog(folder);
+    if (catalog.Open() == S_OK) FinishEarlierChanges(catalog);
+    catalog.Close();
+  }
+
   void Inspect(const Path& folder, size_t stepsDone, bool) const override {
     const State& finished = m_states.back();
     ExtendedCatalog catalog(folder);
@@ -327,20 +348,57 @@ class DatasetScenario : public Scenario {
   size_t m_stepsDone = 0;
 };
 
+class WorkspaceScenario : public Scenario {
+ public:
+  explicit WorkspaceScenario(bool isDeletion)
+      : Scenario(isDeletion ? "delete workspace" : "create workspace"), m_isDeletion(isDeletion) {}
+
+  void Prepare(const Path& folder) override {
+    if (m_isDeletion) Require(CreateOperationsWorkspace(folder));
+    m_catalog.emplace(folder);
+    if (m_isDeletion) Require(m_catalog->Open());
+  }
+
+  bool TakeStep() override {
+    if (m_isDeletion) {
+      Require(m_catalog->DeleteWorkspace());
+    } else {
+      Require(m_catalog->Create());
+      Require(m_catalog->Close());
+    }
+    m_catalog.reset();
+    return false;
+  }
+
+  void Mend(const Path& folder) const override { ExtendedCatalog(folder).Open(); }
+
+  void Inspect(const Path& folder, size_t stepsDone, bool) const override {
+    ExtendedCatalog catalog(folder);
+    const bool isWhole = catalog.Open() == S_OK;
+    Expect(isWhole != m_isDeletion || stepsDone == 0, "the step has been taken back");
+    if (!isWhole) Expect(catalog.Create() == S_OK, "the workspace cannot be created again");
+    Require(MakeTable(catalog, u"", TableXml("New", {{"N"}})));
+    State::Of(catalog);
+    ExpectTablesTakeRows(catalog, catalog, PictureOfTables(catalog));
+    Expect(catalog.DeleteWorkspace() == S_OK, "the workspace cannot be deleted");
+  }
+
+ private:
+  const bool m_isDeletion;
+  std::optional<ExtendedCatalog> m_catalog;
+};
+
 // --- The cuts ------------------------------------------------------------------------------------
 
-// Changes a byte of the boot id in each note, so that they count as those of an earlier boot.
+// Each note begins with the id of the boot in which it was written, as text. With another first
+// letter it counts as one of an earlier boot.
 void PretendRestart(const fs::path& folder) {
-  std::string bootId;
-  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), bootId);
   for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-    if (entry.path().extension() != ".unsynced") continue;
+    if (entry.path().extension() != ".unsynced" || entry.file_size() == 0) continue;
     std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
-    const std::string text(std::istreambuf_iterator<char>(note), {});
-    const size_t place = text.find(bootId);
-    if (place == text.npos) continue;
-    note.seekp(place);
-    note.put(bootId[0] == '0' ? '1' : '0');
+    const int letter = note.peek();
+    note.seekp(0);
+    note.put(letter == '0' ? '1' : '0');
   }
 }
 
@@ -350,8 +408,10 @@ class Campaign {
   void Run(Scenario& scenario, std::optional<int64_t> stride) {
     Record(scenario);
     const int64_t step = stride.value_or(m_cutCount / kSampleSize + 1);
+    // It varies, or a sample would always miss the same cuts.
+    const int64_t firstCut = m_imageCount % step;
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
-      if ((cut + m_imageCount) % step != 0) return;
+      if (cut % step != firstCut) return;
       if (!stride) {
         return Try(scenario, cut, cut * kImagesOfCut + m_imageCount, stepsDone, isInStep);
       }
@@ -367,11 +427,9 @@ class Campaign {
     Record(scenario);
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
       if (cut != wantedCut) return;
-      const fs::path image = "power_cut_image";
-      fs::remove_all(image);
-      fs::create_directory(image);
-      m_disk->WriteImage(image, seed);
-      PretendRestart(image);
+      WriteImage(*m_disk, "image", seed);
+      fs::remove_all("power_cut_image");
+      fs::copy(Folder("image"), "power_cut_image");
       Try(scenario, cut, seed, stepsDone, isInStep);
     });
   }
@@ -409,21 +467,19 @@ class Campaign {
   }
 
   void Try(const Scenario& scenario, int64_t cut, int64_t seed, size_t stepsDone, bool isInStep) {
-    fs::remove_all(Folder("image"));
-    fs::create_directory(Folder("image"));
-    m_disk->WriteImage(Folder("image"), seed);
-    PretendRestart(Folder("image"));
+    WriteImage(*m_disk, "image", seed);
     (*m_complaint)[0] = 0;
-    const int status =
-        ChildProcess([&] {
-          alarm(kMaxSecondsOfImage);
-          try {
-            scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
-          } catch (const std::exception& error) {
-            std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
-          }
-          return 0;
-        }).Wait();
+    const auto inspect = [&] {
+      alarm(kMaxSecondsOfImage);
+      try {
+        if (seed % 3 == 1) CutAgain(scenario, seed);
+        scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
+      } catch (const std::exception& error) {
+        std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
+      }
+      return 0;
+    };
+    const int status = ChildProcess(inspect).Wait();
     ++m_imageCount;
     std::string complaint = m_complaint->data();
     if (status != 0) complaint = "the process ended with " + std::to_string(status);
@@ -432,6 +488,23 @@ class Campaign {
     std::printf("0 '%s' %ld %ld (step %zu): %s\n", scenario.GetName().c_str(), cut, seed, stepsDone,
                 complaint.c_str());
     std::fflush(stdout);
+  }
+
+  void WriteImage(const SimulatedDisk& disk, const char* name, int64_t seed) const {
+    fs::remove_all(Folder(name));
+    fs::create_directory(Folder(name));
+    disk.WriteImage(Folder(name), seed);
+    PretendRestart(Folder(name));
+  }
+
+  // Cuts the power once more, while the first cut is being mended.
+  void CutAgain(const Scenario& scenario, int64_t seed) const {
+    SimulatedDisk disk(Folder("image"));
+    const std::vector<DiskCall> calls =
+        RecordDiskCalls([&] { scenario.Mend(Path(m_folder.Wide("image"))); });
+    const int64_t cut = seed * 7919 % (std::ssize(calls) + 1);
+    for (int64_t i = 0; i < cut; ++i) disk.Apply(calls[i]);
+    WriteImage(disk, "image", seed);
   }
 
   fs::path Folder(const char* name) const { return m_folder.Narrow(name); }
@@ -449,6 +522,9 @@ std::vector<std::unique_ptr<Scenario>> MakeScenarios() {
   std::vector<std::unique_ptr<Scenario>> scenarios;
   for (const RowScript& script : MakeRowScripts()) {
     scenarios.push_back(std::make_unique<RowScenario>(script));
+  }
+  for (const bool isDeletion : {false, true}) {
+    scenarios.push_back(std::make_unique<WorkspaceScenario>(isDeletion));
   }
   for (const Operation& operation : MakeOperations()) {
     scenarios.push_back(std::make_unique<DatasetScenario>(operation));

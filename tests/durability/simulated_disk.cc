@@ -12,7 +12,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int64_t kPageSize = 4096;
-constexpr int64_t kSizeOnly = -1;  // in the place of a page number
+// In the place of a page number.
+constexpr int64_t kSizeOnly = -1;
+constexpr int64_t kFirstWrite = -2;  // and downwards
 
 }  // namespace
 
@@ -163,12 +165,19 @@ SimulatedDisk::Contents SimulatedDisk::ChooseContents(const std::string& name, c
     return number % 3 == 0 ? 0 : number % 3 == 1 ? count : number / 3 % count;
   };
   Contents contents = file.synced;
+  int64_t earlierSize = contents.size;
   for (size_t i = 0; i < count; ++i) {
+    const int64_t newSize = file.writes[i].newSize;
+    const bool isTruncation = newSize < contents.size;
+    const bool isChosen = chance.Draw(name, kFirstWrite - i) % 2 == 0;
     // Nothing that follows a truncation reaches the disk before it.
-    const bool isTruncation = file.writes[i].newSize < contents.size;
-    if (isTruncation && fate != Fate::kNew && chance.Draw(name, -2 - i) % 2 == 0) break;
+    if (isTruncation && fate != Fate::kNew && isChosen) break;
     contents.Write(file.writes[i], [&](int64_t page) { return i < momentOf(page); });
+    if (isTruncation || isChosen) earlierSize = newSize;
   }
+  // Pages reach the disk without the size that they have given to the file.
+  const bool isSizeLate = fate == Fate::kMixed && chance.Draw(name, kSizeOnly) % 4 == 0;
+  if (isSizeLate && earlierSize < contents.size) contents.Truncate(earlierSize);
   return contents;
 }
 
