@@ -391,14 +391,14 @@ class WorkspaceScenario : public Scenario {
 // --- The cuts ------------------------------------------------------------------------------------
 
 // Each note begins with the id of the boot in which it was written, as text. With another first
-// letter it counts as one of an earlier boot.
+// letter it counts as one of an earlier boot, and with a third as one of a boot before that.
 void PretendRestart(const fs::path& folder) {
   for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
     if (entry.path().extension() != ".unsynced" || entry.file_size() == 0) continue;
     std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
     const int letter = note.peek();
     note.seekp(0);
-    note.put(letter == '0' ? '1' : '0');
+    note.put(letter == '0' ? '1' : letter == '1' ? '2' : '0');
   }
 }
 
@@ -422,15 +422,12 @@ class Campaign {
     });
   }
 
-  // Tries one image, and leaves it in the present folder.
+  // Tries one image. Leaves it in the present folder, and tells of the calls that led to it.
   void Repeat(Scenario& scenario, int64_t wantedCut, int64_t seed) {
+    m_isRepetition = true;
     Record(scenario);
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
-      if (cut != wantedCut) return;
-      WriteImage(*m_disk, "image", seed);
-      fs::remove_all("power_cut_image");
-      fs::copy(Folder("image"), "power_cut_image");
-      Try(scenario, cut, seed, stepsDone, isInStep);
+      if (cut == wantedCut) Try(scenario, cut, seed, stepsDone, isInStep);
     });
   }
 
@@ -459,7 +456,7 @@ class Campaign {
     for (size_t step = 0; step < m_callsOfSteps.size(); ++step) {
       const std::vector<DiskCall>& calls = m_callsOfSteps[step];
       for (size_t i = 0; i < calls.size(); ++i) {
-        m_disk->Apply(calls[i]);
+        Apply(calls[i], &*m_disk);
         const bool isStepDone = i + 1 == calls.size();
         action(++cut, step + isStepDone, !isStepDone);
       }
@@ -467,22 +464,18 @@ class Campaign {
   }
 
   void Try(const Scenario& scenario, int64_t cut, int64_t seed, size_t stepsDone, bool isInStep) {
-    WriteImage(*m_disk, "image", seed);
-    (*m_complaint)[0] = 0;
-    const auto inspect = [&] {
-      alarm(kMaxSecondsOfImage);
-      try {
-        if (seed % 3 == 1) CutAgain(scenario, seed);
-        scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
-      } catch (const std::exception& error) {
-        std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
-      }
-      return 0;
-    };
-    const int status = ChildProcess(inspect).Wait();
+    WriteImage(*m_disk, seed);
+    std::string complaint;
+    if (seed % 3 == 1) complaint = RunApart([&] { CutAgain(scenario, seed); });
+    if (m_isRepetition) {
+      fs::remove_all("power_cut_image");
+      fs::copy(Folder("image"), "power_cut_image");
+    }
+    const Path image(m_folder.Wide("image"));
+    if (complaint.empty()) {
+      complaint = RunApart([&] { scenario.Inspect(image, stepsDone, isInStep); });
+    }
     ++m_imageCount;
-    std::string complaint = m_complaint->data();
-    if (status != 0) complaint = "the process ended with " + std::to_string(status);
     if (complaint.empty()) return;
     ++m_failureCount;
     std::printf("0 '%s' %ld %ld (step %zu): %s\n", scenario.GetName().c_str(), cut, seed, stepsDone,
@@ -490,11 +483,29 @@ class Campaign {
     std::fflush(stdout);
   }
 
-  void WriteImage(const SimulatedDisk& disk, const char* name, int64_t seed) const {
-    fs::remove_all(Folder(name));
-    fs::create_directory(Folder(name));
-    disk.WriteImage(Folder(name), seed);
-    PretendRestart(Folder(name));
+  // What the action throws in a process of its own; empty if nothing.
+  template <class Action>
+  std::string RunApart(Action action) const {
+    (*m_complaint)[0] = 0;
+    ChildProcess process([&] {
+      alarm(kMaxSecondsOfImage);
+      try {
+        action();
+      } catch (const std::exception& error) {
+        std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
+      }
+      std::fflush(stdout);
+      return 0;
+    });
+    const int status = process.Wait();
+    return status == 0 ? m_complaint->data() : "the process ended with " + std::to_string(status);
+  }
+
+  void WriteImage(const SimulatedDisk& disk, int64_t seed) const {
+    fs::remove_all(Folder("image"));
+    fs::create_directory(Folder("image"));
+    disk.WriteImage(Folder("image"), seed);
+    PretendRestart(Folder("image"));
   }
 
   // Cuts the power once more, while the first cut is being mended.
@@ -503,8 +514,21 @@ class Campaign {
     const std::vector<DiskCall> calls =
         RecordDiskCalls([&] { scenario.Mend(Path(m_folder.Wide("image"))); });
     const int64_t cut = seed * 7919 % (std::ssize(calls) + 1);
-    for (int64_t i = 0; i < cut; ++i) disk.Apply(calls[i]);
-    WriteImage(disk, "image", seed);
+    if (m_isRepetition) std::puts("The second cut follows these calls:");
+    for (int64_t i = 0; i < cut; ++i) Apply(calls[i], &disk);
+    WriteImage(disk, seed);
+  }
+
+  void Apply(const DiskCall& call, SimulatedDisk* disk) const {
+    disk->Apply(call);
+    if (!m_isRepetition || m_imageCount > 0) return;
+    constexpr const char* kKinds[] = {"create", "write", "sync", "sync folder", "rename", "remove"};
+    std::printf("  %s %s", kKinds[call.kind], call.name.c_str());
+    if (call.kind == DiskCall::kRename) std::printf(" to %s", call.newName.c_str());
+    if (call.kind == DiskCall::kWrite) {
+      std::printf(" %ld+%zu of %ld", call.offset, call.bytes.size(), call.newSize);
+    }
+    std::puts("");
   }
 
   fs::path Folder(const char* name) const { return m_folder.Narrow(name); }
@@ -513,6 +537,7 @@ class Campaign {
   const SharedMemory<std::array<char, 1024>> m_complaint;
   std::optional<SimulatedDisk> m_disk;
   std::vector<std::vector<DiskCall>> m_callsOfSteps;
+  bool m_isRepetition = false;
   int64_t m_cutCount = 0;
   int64_t m_imageCount = 0;
   int64_t m_failureCount = 0;
