@@ -487,6 +487,7 @@ class Campaign {
   template <class Action>
   std::string RunApart(Action action) const {
     (*m_complaint)[0] = 0;
+    std::fflush(stdout);  // Else the process would tell its parent's texts again.
     ChildProcess process([&] {
       alarm(kMaxSecondsOfImage);
       try {
