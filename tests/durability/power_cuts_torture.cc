@@ -63,6 +63,9 @@ class Scenario {
 
 // --- Rows of one table ---------------------------------------------------------------------------
 
+// Kills the writers. Others take their place.
+constexpr Step kKill = {kClose, -1};
+
 struct RowScript {
   std::string name;
   std::vector<Step> steps;
@@ -94,11 +97,10 @@ class RowScenario : public Scenario {
       }
     }
     Expect(user.Perform({kClose}, &model), "the first rows cannot be closed");
+    m_folder = folder;
     m_states = {model};
     m_lastSyncs = {0};
-    m_users.clear();
-    m_users.emplace_back(folder);
-    if (!m_script.othersSteps.empty()) m_users.emplace_back(folder);
+    StartUsers();
   }
 
   bool TakeStep() override {
@@ -108,14 +110,20 @@ class RowScenario : public Scenario {
     const Step step = steps.at(turn / m_users.size());
     TableUser& user = m_users[who];
     Model model = m_states.back();
-    if (step.kind == kClose) m_heldLock.reset();
-    Expect(user.Perform(step, &model), "step " + std::to_string(turn) + " fails");
+    const bool isKill = step.key == kKill.key;
+    if (isKill) {
+      KillUsers();
+      StartUsers();
+    } else {
+      if (step.kind == kClose) m_heldLock.reset();
+      Expect(user.Perform(step, &model), "step " + std::to_string(turn) + " fails");
+    }
     if (m_script.holdsLock && !m_heldLock && step.kind != kClose) {
       m_heldLock.emplace(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
       Require(m_heldLock->Acquire());
     }
     m_states.push_back(model);
-    m_lastSyncs.push_back(step.kind == kClose ? turn + 1 : m_lastSyncs.back());
+    m_lastSyncs.push_back(step.kind == kClose && !isKill ? turn + 1 : m_lastSyncs.back());
     const bool isLast = turn + 1 == m_script.steps.size() + m_script.othersSteps.size();
     if (isLast) m_users.clear();
     return !isLast;
@@ -149,6 +157,27 @@ class RowScenario : public Scenario {
   }
 
  private:
+  void StartUsers() {
+    m_users.clear();
+    m_users.emplace_back(m_folder);
+    if (!m_script.othersSteps.empty()) m_users.emplace_back(m_folder);
+  }
+
+  // The system closes their files, and nothing that they would have done is done.
+  void KillUsers() {
+    static auto& killed = *new std::deque<std::deque<TableUser>>;
+    killed.push_back(std::move(m_users));
+    std::vector<int> descriptors;
+    for (const fs::directory_entry& entry : fs::directory_iterator("/proc/self/fd")) {
+      std::error_code error;
+      const std::string path = fs::read_symlink(entry.path(), error);
+      if (path.starts_with(ToUtf8(m_folder.Text()))) {
+        descriptors.push_back(std::stoi(entry.path().filename()));
+      }
+    }
+    for (const int descriptor : descriptors) close(descriptor);
+  }
+
   static void Demand(const std::string& difference, const std::string& when) {
     Expect(difference.empty(), when + ": " + difference);
   }
@@ -220,6 +249,7 @@ class RowScenario : public Scenario {
   }
 
   RowScript m_script;
+  Path m_folder;
   std::vector<Model> m_states;      // by the number of steps that have been taken
   std::vector<size_t> m_lastSyncs;  // likewise, the state that was last sure to last
   std::deque<TableUser> m_users;
@@ -267,6 +297,19 @@ std::vector<RowScript> MakeRowScripts() {
       {"rows and indexes", {{kCreateIndex}, {kInsert, 41}, {kDropIndex}, {kInsert, 42, 0, 60}}},
       {"rows loaded at once",
        {{kLoadOnlyOn}, {kInsert, 41}, {kDelete, 3}, {kLoadOnlyOff}, {kInsert, 42}}},
+      {"rows of killed writers",
+       {{kInsert, 41, 0, 50},
+        {kUpdate, 3, 1, 400},
+        kKill,
+        {kDelete, 4},
+        {kInsert, 42},
+        {kClose},
+        {kInsert, 43},
+        {kDelete, 5},
+        kKill,
+        {kQuery},
+        {kClose},
+        {kInsertAtKey, 60, 0, 70}}},
       {.name = "rows of two writers",
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
