@@ -44,13 +44,14 @@ HRESULT StandardDatafile::JoinNote() {
 // of old records back. When it is refused, the space is lost until the table is compacted.
 HRESULT StandardDatafile::LeaveNote() {
   if (m_files.HoldsSpaceBack() && !m_isRetired) {
-    const ErrorSilencer silencer;
-    Guarded([&] {
+    const HRESULT released = Guarded([&] {
       WriteScope scope(this);
-      RETURN_IF_FAILED(scope.Begin());
+      const ErrorSilencer silencer;
+      if (FAILED(scope.Begin())) return S_OK;
       return m_files.ReleaseSpace(/*isSynced=*/true);
     });
     m_changedSinceOpen = false;
+    RETURN_IF_FAILED(released);
     RETURN_IF_FAILED(m_files.SyncDataFiles());
   }
   m_note.Leave([&] { return SyncAllFiles(); });

@@ -89,9 +89,9 @@ HRESULT StandardDatafile::Close() {
   const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
   const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
-  const HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
+  HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
   // After a failure the note has to stay.
-  if (SUCCEEDED(result)) Guarded([&] { return LeaveNote(); });
+  if (SUCCEEDED(result)) result = Guarded([&] { return LeaveNote(); });
   m_note = {};
   CloseFiles();
   return result;

@@ -166,7 +166,7 @@ TEST_F(SyncsTest, ANewWorkspaceIsOnTheDiskBeforeItCountsAndEachFileIsWaitedForOn
 }
 
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
-  Perform({{kDelete, 1}});
+  Perform({{kInsert, 4}, {kDelete, 4}});
   std::vector<std::string> calls = Describe(Perform({{kCompact}}));
   EXPECT_THAT(
       calls, ElementsAre("write", "sync .kvttable", "write", "sync .new.kvttable",
