@@ -398,7 +398,8 @@ void PretendRestart(const fs::path& folder) {
     std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
     const int letter = note.peek();
     note.seekp(0);
-    note.put(letter == '0' ? '1' : '0');
+    // No boot id has such a letter, and a second restart must not bring the first one's back.
+    note.put(static_cast<char>(letter < 'g' ? 'g' : letter + 1));
   }
 }
 
