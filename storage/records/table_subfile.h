@@ -74,7 +74,10 @@ class TableSubfile {
   // space back for new ones, at the cost of some waits for the disk. Needs the write lock. What is
   // still held back when the table is closed is lost until it is compacted.
   bool HoldsSpaceBack() const { return !m_heldBack.empty(); }
-  bool ReleaseSpace();
+  // `isSynced` when Sync() has been called since the last change of this object.
+  bool ReleaseSpace(bool isSynced);
+  // Sync() for one who has changed no row since the last one.
+  bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
   // Of the data file, for a ChangeWatch; -1 when that is closed.

@@ -236,7 +236,7 @@ std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
   const bool waitsForNothing = !m_isExpendable && !m_ordersWrites;
   const bool holdsMuchBack =
       m_heldBackSize >= kMaxSpaceHeldBack || std::ssize(m_heldBack) >= kMaxBlocksHeldBack;
-  if (waitsForNothing && holdsMuchBack) ReleaseSpace();
+  if (waitsForNothing && holdsMuchBack) ReleaseSpace(/*isSynced=*/false);
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
@@ -345,12 +345,13 @@ bool TableSubfile::SettleRows() {
 
 // In a table whose rows wait for nothing, the entry of a new record can reach the disk before the
 // record does, and must then lead to the mark of a deleted one. So the marks come first, too.
-bool TableSubfile::ReleaseSpace() {
+bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (m_heldBack.empty()) return true;
-  if (!BeginChange() || !MarkAsChanging()) return false;
+  if (!BeginChange()) return false;
   const std::vector<FreeBlock> blocks = TakeHeldBack();
-  if (!m_records.Flush()) return FailInDataFile();
-  if (!m_offsets.Flush()) return FailInOffsetFile();
+  if (!isSynced && !m_records.Flush()) return FailInDataFile();
+  if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
+  if (!MarkAsChanging()) return false;
   for (const FreeBlock block : blocks) {
     if (!MarkFreeSpace(block)) return FailInDataFile();
   }

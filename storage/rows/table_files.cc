@@ -97,9 +97,16 @@ bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
-HRESULT TableFiles::ReleaseSpace() {
+HRESULT TableFiles::ReleaseSpace(bool isSynced) {
   for (const auto& file : m_files) {
-    if (!file->ReleaseSpace()) return ReportWriteFailure(*file);
+    if (!file->ReleaseSpace(isSynced)) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::SyncDataFiles() {
+  for (const auto& file : m_files) {
+    if (!file->SyncDataFile()) return ReportWriteFailure(*file);
   }
   return S_OK;
 }

@@ -50,7 +50,8 @@ class TableFiles {
   std::vector<Path> ListDataFiles() const;
   // See TableSubfile.
   bool HoldsSpaceBack() const;
-  HRESULT ReleaseSpace();
+  HRESULT ReleaseSpace(bool isSynced);
+  HRESULT SyncDataFiles();
   // Closes the files and forgets them.
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.

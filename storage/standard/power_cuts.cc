@@ -48,10 +48,10 @@ HRESULT StandardDatafile::LeaveNote() {
     Guarded([&] {
       WriteScope scope(this);
       RETURN_IF_FAILED(scope.Begin());
-      return m_files.ReleaseSpace();
+      return m_files.ReleaseSpace(/*isSynced=*/true);
     });
     m_changedSinceOpen = false;
-    RETURN_IF_FAILED(SyncContents());
+    RETURN_IF_FAILED(m_files.SyncDataFiles());
   }
   m_note.Leave([&] { return SyncAllFiles(); });
   return S_OK;

@@ -63,6 +63,9 @@ class Scenario {
 
 // --- Rows of one table ---------------------------------------------------------------------------
 
+// Kills the writers. Others take their place.
+constexpr Step kKill = {kClose, -1};
+
 struct RowScript {
   std::string name;
   std::vector<Step> steps;
@@ -94,11 +97,10 @@ class RowScenario : public Scenario {
       }
     }
     Expect(user.Perform({kClose}, &model), "the first rows cannot be closed");
+    m_folder = folder;
     m_states = {model};
     m_lastSyncs = {0};
-    m_users.clear();
-    m_users.emplace_back(folder);
-    if (!m_script.othersSteps.empty()) m_users.emplace_back(folder);
+    StartUsers();
   }
 
   bool TakeStep() override {
@@ -108,14 +110,20 @@ class RowScenario : public Scenario {
     const Step step = steps.at(turn / m_users.size());
     TableUser& user = m_users[who];
     Model model = m_states.back();
-    if (step.kind == kClose) m_heldLock.reset();
-    Expect(user.Perform(step, &model), "step " + std::to_string(turn) + " fails");
+    const bool isKill = step.key == kKill.key;
+    if (isKill) {
+      KillUsers();
+      StartUsers();
+    } else {
+      if (step.kind == kClose) m_heldLock.reset();
+      Expect(user.Perform(step, &model), "step " + std::to_string(turn) + " fails");
+    }
     if (m_script.holdsLock && !m_heldLock && step.kind != kClose) {
       m_heldLock.emplace(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
       Require(m_heldLock->Acquire());
     }
     m_states.push_back(model);
-    m_lastSyncs.push_back(step.kind == kClose ? turn + 1 : m_lastSyncs.back());
+    m_lastSyncs.push_back(step.kind == kClose && !isKill ? turn + 1 : m_lastSyncs.back());
     const bool isLast = turn + 1 == m_script.steps.size() + m_script.othersSteps.size();
     if (isLast) m_users.clear();
     return !isLast;
@@ -149,6 +157,27 @@ class RowScenario : public Scenario {
   }
 
  private:
+  void StartUsers() {
+    m_users.clear();
+    m_users.emplace_back(m_folder);
+    if (!m_script.othersSteps.empty()) m_users.emplace_back(m_folder);
+  }
+
+  // The system closes their files, and nothing that they would have done is done.
+  void KillUsers() {
+    static auto& killed = *new std::deque<std::deque<TableUser>>;
+    killed.push_back(std::move(m_users));
+    std::vector<int> descriptors;
+    for (const fs::directory_entry& entry : fs::directory_iterator("/proc/self/fd")) {
+      std::error_code error;
+      const std::string path = fs::read_symlink(entry.path(), error);
+      if (path.starts_with(ToUtf8(m_folder.Text()))) {
+        descriptors.push_back(std::stoi(entry.path().filename()));
+      }
+    }
+    for (const int descriptor : descriptors) close(descriptor);
+  }
+
   static void Demand(const std::string& difference, const std::string& when) {
     Expect(difference.empty(), when + ": " + difference);
   }
@@ -220,6 +249,7 @@ class RowScenario : public Scenario {
   }
 
   RowScript m_script;
+  Path m_folder;
   std::vector<Model> m_states;      // by the number of steps that have been taken
   std::vector<size_t> m_lastSyncs;  // likewise, the state that was last sure to last
   std::deque<TableUser> m_users;
@@ -267,6 +297,19 @@ std::vector<RowScript> MakeRowScripts() {
       {"rows and indexes", {{kCreateIndex}, {kInsert, 41}, {kDropIndex}, {kInsert, 42, 0, 60}}},
       {"rows loaded at once",
        {{kLoadOnlyOn}, {kInsert, 41}, {kDelete, 3}, {kLoadOnlyOff}, {kInsert, 42}}},
+      {"rows of killed writers",
+       {{kInsert, 41, 0, 50},
+        {kUpdate, 3, 1, 400},
+        kKill,
+        {kDelete, 4},
+        {kInsert, 42},
+        {kClose},
+        {kInsert, 43},
+        {kDelete, 5},
+        kKill,
+        {kQuery},
+        {kClose},
+        {kInsertAtKey, 60, 0, 70}}},
       {.name = "rows of two writers",
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
@@ -391,15 +434,14 @@ class WorkspaceScenario : public Scenario {
 // --- The cuts ------------------------------------------------------------------------------------
 
 // Each note begins with the id of the boot in which it was written, as text. With another first
-// letter it counts as one of an earlier boot.
+// letter it counts as one of an earlier boot, and with a third as one of a boot before that.
 void PretendRestart(const fs::path& folder) {
   for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
     if (entry.path().extension() != ".unsynced" || entry.file_size() == 0) continue;
     std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
     const int letter = note.peek();
     note.seekp(0);
-    // No boot id has such a letter, and a second restart must not bring the first one's back.
-    note.put(static_cast<char>(letter < 'g' ? 'g' : letter + 1));
+    note.put(letter == '0' ? '1' : letter == '1' ? '2' : '0');
   }
 }
 
@@ -423,15 +465,12 @@ class Campaign {
     });
   }
 
-  // Tries one image, and leaves it in the present folder.
+  // Tries one image. Leaves it in the present folder, and tells of the calls that led to it.
   void Repeat(Scenario& scenario, int64_t wantedCut, int64_t seed) {
+    m_isRepetition = true;
     Record(scenario);
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
-      if (cut != wantedCut) return;
-      WriteImage(*m_disk, "image", seed);
-      fs::remove_all("power_cut_image");
-      fs::copy(Folder("image"), "power_cut_image");
-      Try(scenario, cut, seed, stepsDone, isInStep);
+      if (cut == wantedCut) Try(scenario, cut, seed, stepsDone, isInStep);
     });
   }
 
@@ -460,7 +499,7 @@ class Campaign {
     for (size_t step = 0; step < m_callsOfSteps.size(); ++step) {
       const std::vector<DiskCall>& calls = m_callsOfSteps[step];
       for (size_t i = 0; i < calls.size(); ++i) {
-        m_disk->Apply(calls[i]);
+        Apply(calls[i], &*m_disk);
         const bool isStepDone = i + 1 == calls.size();
         action(++cut, step + isStepDone, !isStepDone);
       }
@@ -468,22 +507,18 @@ class Campaign {
   }
 
   void Try(const Scenario& scenario, int64_t cut, int64_t seed, size_t stepsDone, bool isInStep) {
-    WriteImage(*m_disk, "image", seed);
-    (*m_complaint)[0] = 0;
-    const auto inspect = [&] {
-      alarm(kMaxSecondsOfImage);
-      try {
-        if (seed % 3 == 1) CutAgain(scenario, seed);
-        scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
-      } catch (const std::exception& error) {
-        std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
-      }
-      return 0;
-    };
-    const int status = ChildProcess(inspect).Wait();
+    WriteImage(*m_disk, seed);
+    std::string complaint;
+    if (seed % 3 == 1) complaint = RunApart([&] { CutAgain(scenario, seed); });
+    if (m_isRepetition) {
+      fs::remove_all("power_cut_image");
+      fs::copy(Folder("image"), "power_cut_image");
+    }
+    const Path image(m_folder.Wide("image"));
+    if (complaint.empty()) {
+      complaint = RunApart([&] { scenario.Inspect(image, stepsDone, isInStep); });
+    }
     ++m_imageCount;
-    std::string complaint = m_complaint->data();
-    if (status != 0) complaint = "the process ended with " + std::to_string(status);
     if (complaint.empty()) return;
     ++m_failureCount;
     std::printf("0 '%s' %ld %ld (step %zu): %s\n", scenario.GetName().c_str(), cut, seed, stepsDone,
@@ -491,11 +526,30 @@ class Campaign {
     std::fflush(stdout);
   }
 
-  void WriteImage(const SimulatedDisk& disk, const char* name, int64_t seed) const {
-    fs::remove_all(Folder(name));
-    fs::create_directory(Folder(name));
-    disk.WriteImage(Folder(name), seed);
-    PretendRestart(Folder(name));
+  // What the action throws in a process of its own; empty if nothing.
+  template <class Action>
+  std::string RunApart(Action action) const {
+    (*m_complaint)[0] = 0;
+    std::fflush(stdout);  // Else the process would tell its parent's texts again.
+    ChildProcess process([&] {
+      alarm(kMaxSecondsOfImage);
+      try {
+        action();
+      } catch (const std::exception& error) {
+        std::snprintf(m_complaint->data(), m_complaint->size(), "%s", error.what());
+      }
+      std::fflush(stdout);
+      return 0;
+    });
+    const int status = process.Wait();
+    return status == 0 ? m_complaint->data() : "the process ended with " + std::to_string(status);
+  }
+
+  void WriteImage(const SimulatedDisk& disk, int64_t seed) const {
+    fs::remove_all(Folder("image"));
+    fs::create_directory(Folder("image"));
+    disk.WriteImage(Folder("image"), seed);
+    PretendRestart(Folder("image"));
   }
 
   // Cuts the power once more, while the first cut is being mended.
@@ -504,8 +558,21 @@ class Campaign {
     const std::vector<DiskCall> calls =
         RecordDiskCalls([&] { scenario.Mend(Path(m_folder.Wide("image"))); });
     const int64_t cut = seed * 7919 % (std::ssize(calls) + 1);
-    for (int64_t i = 0; i < cut; ++i) disk.Apply(calls[i]);
-    WriteImage(disk, "image", seed);
+    if (m_isRepetition) std::puts("The second cut follows these calls:");
+    for (int64_t i = 0; i < cut; ++i) Apply(calls[i], &disk);
+    WriteImage(disk, seed);
+  }
+
+  void Apply(const DiskCall& call, SimulatedDisk* disk) const {
+    disk->Apply(call);
+    if (!m_isRepetition || m_imageCount > 0) return;
+    constexpr const char* kKinds[] = {"create", "write", "sync", "sync folder", "rename", "remove"};
+    std::printf("  %s %s", kKinds[call.kind], call.name.c_str());
+    if (call.kind == DiskCall::kRename) std::printf(" to %s", call.newName.c_str());
+    if (call.kind == DiskCall::kWrite) {
+      std::printf(" %ld+%zu of %ld", call.offset, call.bytes.size(), call.newSize);
+    }
+    std::puts("");
   }
 
   fs::path Folder(const char* name) const { return m_folder.Narrow(name); }
@@ -514,6 +581,7 @@ class Campaign {
   const SharedMemory<std::array<char, 1024>> m_complaint;
   std::optional<SimulatedDisk> m_disk;
   std::vector<std::vector<DiskCall>> m_callsOfSteps;
+  bool m_isRepetition = false;
   int64_t m_cutCount = 0;
   int64_t m_imageCount = 0;
   int64_t m_failureCount = 0;

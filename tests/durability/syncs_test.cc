@@ -70,12 +70,13 @@ class SyncsTest : public testing::Test {
   }
 
   // What a power cut could still take after the calls. A free-space list is never relied on, and so
-  // never waited for.
+  // never waited for. Nor is a note that says that all is on the disk.
   std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) const {
     std::set<std::string> unsynced;
     for (const DiskCall& call : calls) {
       const auto& [kind, name] = std::pair(call.kind, call.name);
       const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
+                               name.find(".unsynced") == name.npos &&
                                name.find("lock") == name.npos;
       if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
       if (kind == DiskCall::kSync) unsynced.erase(name);
@@ -126,9 +127,11 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
 }
 
 TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
-  const std::vector<DiskCall> calls = Perform({{kInsertAtKey, 5000}});
+  Perform({{kInsert, 4}});
+  const std::vector<DiskCall> calls = Perform({{kInsert, 5}, {kUpdate, 4, 1, 99}, {kDelete, 5}});
   for (const DiskCall& call : calls) EXPECT_NE(call.kind, DiskCall::kSync) << call.name;
-  for (const Step& step : {Step{kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
+  for (const Step& step :
+       {Step{kInsertAtKey, 5000}, {kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
     EXPECT_FALSE(FindUnsynced(Perform({step})).contains("folder")) << step.kind;
   }
 }
@@ -164,6 +167,7 @@ TEST_F(SyncsTest, ANewWorkspaceIsOnTheDiskBeforeItCountsAndEachFileIsWaitedForOn
 }
 
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
+  Perform({{kDelete, 1}});
   std::vector<std::string> calls = Describe(Perform({{kCompact}}));
   EXPECT_THAT(
       calls, ElementsAre("write", "sync .kvttable", "write", "sync .new.kvttable",
@@ -181,6 +185,23 @@ TEST_F(SyncsTest, ANewHeaderFollowsItsSubfileAndIsOnTheDiskBeforeItCounts) {
   // The record, its position, and the freeing of the old one.
   EXPECT_THAT(Describe({header, calls.end()}),
               ElementsAre("write", "sync .kvttable", "write", "sync .kvttable", "write"));
+}
+
+TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries) {
+  const std::vector<DiskCall> calls = Perform({{kUpdate, 3, 1, 20}, {kInsert, 4}, {kDelete, 1}});
+  const auto find = [&](DiskCall::Kind kind, const std::string& ending) {
+    return std::ranges::find_if(calls, [&](const DiskCall& call) {
+      return call.kind == kind && call.name == m_table + ending;
+    });
+  };
+  const auto noteIsOnDisk = find(DiskCall::kSync, ".unsynced");
+  EXPECT_LT(noteIsOnDisk, find(DiskCall::kWrite, ".kvttable"));
+  EXPECT_LT(noteIsOnDisk, find(DiskCall::kWrite, ".kvttablx"));
+
+  // The old records are marked, and the marks are on the disk, before anybody can use their space.
+  EXPECT_THAT(Describe(Perform({{kClose}})),
+              ElementsAre("sync .kvttable", "sync .kvttablx", "write", "sync .kvttable", "write",
+                          "sync .kvttable"));
 }
 
 // A list of tables, say, whose records must not be lost or mixed up by any power cut.
