@@ -307,7 +307,7 @@ std::vector<RowScript> MakeRowScripts() {
         {kInsert, 43},
         {kDelete, 5},
         kKill,
-        {kQuery},
+        {kUpdate, 6, 1, 5},
         {kClose},
         {kInsertAtKey, 60, 0, 70}}},
       {.name = "rows of two writers",
