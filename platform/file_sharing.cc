@@ -90,36 +90,6 @@ bool IsOnNetwork(int descriptor) {
          type == SMB_SUPER_MAGIC;
 }
 
-// Held for a few system calls at a time. A flock, as that can be exclusive on a descriptor that
-// only reads; on a network file system such a descriptor has to pass without.
-class Gate {
- public:
-  explicit Gate(const SharedFileHandle& handle) : m_handle(handle) {
-    if (handle.onNetwork) {
-      struct flock range = LockRange(F_WRLCK, kNetworkGateByte, 1);
-      m_error = ControlByteLock(handle.descriptor, F_OFD_SETLKW, &range);
-      if (m_error == EBADF) m_error = 0;
-    } else if (TEMP_FAILURE_RETRY(flock(handle.descriptor, LOCK_EX)) != 0) {
-      m_error = ENOLCK;
-    }
-  }
-  Gate(const Gate&) = delete;
-  Gate& operator=(const Gate&) = delete;
-  ~Gate() {
-    if (m_handle.onNetwork) {
-      SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kNone);
-    } else {
-      flock(m_handle.descriptor, LOCK_UN);
-    }
-  }
-
-  int Error() const { return m_error; }
-
- private:
-  const SharedFileHandle& m_handle;
-  int m_error = 0;
-};
-
 // Tells a missing file from a missing folder.
 int NotFoundError(const std::string& name) {
   const size_t separator = name.rfind('/');
@@ -163,7 +133,7 @@ int CreationFlags(FileDisposition disposition) {
 
 int JoinOpeners(const std::string& name, const SharedFileHandle& handle, FileAccess access,
                 FileShare share, bool empty) {
-  const Gate gate(handle);
+  const FileGate gate(handle);
   if (gate.Error() != 0) return gate.Error();
   int64_t size = 0;
   if (!IsNameOfFile(name, handle, &size)) return kStartAgain;
@@ -192,7 +162,7 @@ int ChangeName(const std::string& name, Change change) {
       handle = writable;
     }
     {
-      const Gate gate(handle);
+      const FileGate gate(handle);
       error = gate.Error();
       if (error == 0) {
         error = IsNameOfFile(name, handle, nullptr) ? change(handle, mode) : kStartAgain;
@@ -220,6 +190,26 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 }
 
 }  // namespace
+
+// A flock, as that can be exclusive on a descriptor that only reads; on a network file system such
+// a descriptor has to pass without.
+FileGate::FileGate(const SharedFileHandle& handle) : m_handle(handle) {
+  if (handle.onNetwork) {
+    struct flock range = LockRange(F_WRLCK, kNetworkGateByte, 1);
+    m_error = ControlByteLock(handle.descriptor, F_OFD_SETLKW, &range);
+    if (m_error == EBADF) m_error = 0;
+  } else if (TEMP_FAILURE_RETRY(flock(handle.descriptor, LOCK_EX)) != 0) {
+    m_error = ENOLCK;
+  }
+}
+
+FileGate::~FileGate() {
+  if (m_handle.onNetwork) {
+    SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kNone);
+  } else {
+    flock(m_handle.descriptor, LOCK_UN);
+  }
+}
 
 std::string NativeFileName(std::u16string_view name) {
   if (name.find(u'\0') != std::u16string_view::npos) return {};
@@ -305,7 +295,7 @@ int DeleteSharedFile(const std::string& name) {
 }
 
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name) {
-  const Gate gate(handle);
+  const FileGate gate(handle);
   if (gate.Error() != 0) return gate.Error();
   if (!IsNameOfFile(name, handle, nullptr)) return ENOENT;
   return HasOtherOpeners(handle) ? EBUSY : ErrorOf(unlink(name.c_str()));

@@ -150,7 +150,12 @@ HRESULT MarkerClaim::ClaimForCreation() {
 
 bool MarkerClaim::IsIncomplete() { return SaysIncomplete(m_file, m_folder); }
 
-HRESULT MarkerClaim::MarkIncomplete() { return Store(m_file, kIncomplete); }
+// Its name must be on the disk before any other file of the workspace. After a power cut nobody
+// would dare to touch files that have no marker.
+HRESULT MarkerClaim::MarkIncomplete() {
+  RETURN_IF_FAILED(Store(m_file, kIncomplete));
+  return File::SyncFolder(m_folder) ? S_OK : kErrFileIo;
+}
 
 HRESULT MarkerClaim::MarkComplete() { return Store(m_file, kComplete); }
 
@@ -159,13 +164,17 @@ void MarkerClaim::DeleteWorkspaceFiles() {
     const std::u16string& name = cursor.GetFileName();
     if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
   }
-  for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
-    File::Delete(notes.GetFullPath());
+  for (const char16_t* pattern : {kNotePattern, kUnsyncedNotePattern}) {
+    for (DirectoryCursor notes(m_folder, pattern); notes.Next();) {
+      File::Delete(notes.GetFullPath());
+    }
   }
   DeleteDeadLockFiles(m_folder);
 }
 
 bool MarkerClaim::DeleteMarker(bool andFolder) {
+  // The same holds for files that come back because their deletion was not on the disk.
+  File::SyncFolder(m_folder);
   // Others may have it open for a moment, to find that there is no workspace.
   const HRESULT deleted = Retry([&] {
     if (m_file.DeleteWhileOpen()) return S_OK;

@@ -14,8 +14,10 @@
 #include "catalog/tables/release_table.h"
 #include "platform/guid.h"
 #include "storage/datafile.h"
+#include "storage/records/unsynced_note.h"
 #include "storage/table_catalog.h"
 #include "system/files/paths.h"
+#include "system/files/unsynced_files.h"
 
 namespace tabrinx {
 
@@ -219,6 +221,14 @@ class Catalog : public TableCatalog {
   HRESULT BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* survey = nullptr);
   HRESULT ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim);
 
+  // What a power cut can do to the system tables (system_table_repair.cc).
+  HRESULT BeginSystemChange();
+  HRESULT EndSystemChange(Datafile& table);
+  HRESULT LeaveNotes();
+  HRESULT RepairSystemTables();
+  HRESULT RepairAllSystemTables();
+  HRESULT RepairSystemTable(std::u16string_view name);
+
   HRESULT CreateSystemTables(Release release);
   HRESULT CreateSystemCatalog(IFields* fields, Datafile** table);
   HRESULT CreateSystemTable(const SystemTableDescriptor& descriptor);
@@ -228,6 +238,12 @@ class Catalog : public TableCatalog {
   Path m_folder;
   int32_t m_version = 0;
   LockManager m_locks;
+  // Stands while m_unsynced may have files, those of system tables.
+  UnsyncedNote m_note;
+  UnsyncedFiles m_unsynced;
+  // A power cut has left the note, and nobody has repaired the system tables yet.
+  bool m_mayBeTorn = false;
+  bool m_isRepairing = false;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
   // Shared by the compressed tables; null before the first.

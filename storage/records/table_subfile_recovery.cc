@@ -41,23 +41,34 @@ bool TableSubfile::MarkAsChanging() {
 
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
+  const bool rowsSettled = SettleRows();
   m_changing = false;
   const bool listSettled = !m_freeList || m_freeList->Close();
   m_freeList.reset();
   // Whichever of the last two writes makes the lengths agree is the last of all.
-  m_loaded = (m_offsets.WriteHeader() || FailInOffsetFile()) &&
+  m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
              (listSettled || Fail(kFileWriteFailed)) &&
              ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
               FailInDataFile());
   // After a failure the files are as after a kill. Nothing is tried again: the lock may be gone.
   m_storedFileSize = m_header.fileSize;
+  if (!m_loaded) TakeHeldBack();
   return m_loaded;
 }
 
 bool TableSubfile::Sync() {
   if (!m_open) return Fail(kFileNotOpen);
-  return WriteHeaders() && (m_records.Flush() || FailInDataFile()) &&
-         (m_offsets.Flush() || FailInOffsetFile());
+  if (!WriteHeaders()) return false;
+  if (!m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.Flush()) return FailInOffsetFile();
+  m_isExpendable = m_temporary;
+  return true;
+}
+
+// After a power cut, a record can have lost any of its pages that was never stored before.
+bool TableSubfile::IsLost(const Record& record) const {
+  if (!m_mayBeTorn || EndOf(record) <= m_syncedSize) return false;
+  return !m_records.IsWritten(record.position, EndOf(record) - record.position);
 }
 
 bool TableSubfile::DeriveHeader() {
@@ -103,6 +114,7 @@ bool TableSubfile::Repair() {
 
   // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
   // come to point into some later record.
+  bool hasLostRows = false;
   for (int32_t objectId = 0;;) {
     if (!FindNextObjectID(objectId, &objectId)) return false;
     if (objectId == 0) break;
@@ -110,11 +122,14 @@ bool TableSubfile::Repair() {
     if (!m_offsets.GetRecordPosition(objectId, &record.position)) return FailInOffsetFile();
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
-    if (probe == Probe::kLive) continue;
+    if (probe == Probe::kLive && !IsLost(record)) continue;
     ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
     if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
     --m_header.rowCount;
+    hasLostRows = true;
   }
+  // Before a new record can come to lie where one of them points.
+  if (hasLostRows && !m_offsets.Flush()) return FailInOffsetFile();
   m_needsRepair = false;
   m_changing = true;
   return WriteHeaders();
