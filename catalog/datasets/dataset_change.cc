@@ -57,7 +57,12 @@ HRESULT DatasetChange::Run(const ChangeNote& note, const Steps& steps) {
   HRESULT result = WriteNote(m_folder, note);
   if (SUCCEEDED(result)) result = RunToTheEnd(steps);
   const ErrorSilencer silencer;
-  Guarded([&] { return Finish(note); });
+  Guarded([&] {
+    // First what has decided. A power cut could keep the item of a deleted feature dataset, and
+    // lose the row that says where it lies.
+    RETURN_IF_FAILED(SyncItemTables());
+    return Finish(note);
+  });
   return result;
 }
 

@@ -8,6 +8,7 @@
 
 #include "catalog/datasets/extended_catalog.h"
 #include "storage/records/table_subfile.h"
+#include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
@@ -225,6 +226,100 @@ TEST_F(SyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpace
               ElementsAre("write", "sync .kvttable", "write"));
   EXPECT_THAT(describe([&] { return table.WriteHeaders(); }),
               ElementsAre("sync .kvttablx", "write"));
+}
+
+// It would come back after a power cut, with records of the old layout.
+TEST_F(SyncsTest, AnUndoFileIsEmptyOnTheDiskBeforeTheFieldsChange) {
+  const std::vector<DiskCall> calls = Perform({{kUpdate, 3, 1, 20}, {kAddField, 1}});
+  const auto header = std::ranges::adjacent_find(calls, [&](const auto& call, const auto& next) {
+    return call.kind == DiskCall::kSyncFolder && next.kind == DiskCall::kWrite &&
+           next.name == m_table + ".kvttable";
+  });
+  const auto isOfUndoFile = [&](const DiskCall& call) { return call.name == m_table + ".undo"; };
+  EXPECT_GT(std::count_if(calls.begin(), header, isOfUndoFile), 0);
+  EXPECT_THAT(FindUnsynced({calls.begin(), header}), IsEmpty());
+}
+
+// Each operation does something that a power cut must not keep while it loses rows of a system
+// table.
+TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+  const auto baseNameOf = [&](TextView table) {
+    TableEntry entry;
+    EXPECT_EQ(catalog.LookUpTable(table, &entry), S_OK);
+    return ToUtf8(catalog.TableFilePath(entry.id, /*isDelta=*/false).GetBaseName());
+  };
+  const std::string list = baseNameOf(u"KVT_SystemCatalog");
+  const std::string items = baseNameOf(u"KVT_Items");
+  const std::string relationships = baseNameOf(u"KVT_ItemRelationships");
+  const std::string roads = baseNameOf(u"Roads");
+
+  struct Case {
+    const char* what;
+    Action action;
+    std::function<bool(const DiskCall&)> rests;
+    std::vector<std::string> tables;
+  };
+  const auto createTable = [](ExtendedCatalog& c) {
+    return MakeTable(c, u"\\Net", TableXml("New", {{"N", "A"}}));
+  };
+  const Case cases[] = {{"a table is listed",
+                         createTable,
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kWrite && call.name == list + ".kvttablx";
+                         },
+                         {items, relationships}},
+                        {"the note of a change goes",
+                         [](ExtendedCatalog& c) { return c.RenameTable(u"Highways", u"\\Towns"); },
+                         [](const DiskCall& call) {
+                           return call.kind == DiskCall::kRemove && call.name.ends_with(".pending");
+                         },
+                         {list, items, relationships}},
+                        {"a field is added",
+                         [](ExtendedCatalog& c) {
+                           return WithTable(c, u"Roads", [&](Datafile* table) {
+                             return c.AddFieldFromDefinition(table, FieldXml({"Extra", "B"}));
+                           });
+                         },
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kWrite && call.name == roads + ".kvttable";
+                         },
+                         {items}},
+                        {"the files of a deleted table go",
+                         [](ExtendedCatalog& c) { return c.DeleteTable(u"Roads"); },
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kRemove &&
+                                  call.name == roads + ".kvttablx";
+                         },
+                         {list}}};
+
+  for (const auto& [what, action, rests, tables] : cases) {
+    SCOPED_TRACE(what);
+    std::set<std::string> unsynced;
+    bool isMet = false;
+    for (const DiskCall& call : RecordDiskCalls([&] { EXPECT_EQ(action(catalog), S_OK); })) {
+      if (rests(call) && !std::exchange(isMet, true)) {
+        for (const std::string& table : tables) {
+          EXPECT_FALSE(unsynced.contains(table + ".kvttablx")) << table;
+        }
+      }
+      if (call.kind == DiskCall::kSync) unsynced.erase(call.name);
+      const std::string table = call.name.substr(0, call.name.find('.'));
+      const bool isSystemTable = table == list || table == items || table == relationships;
+      if (call.kind != DiskCall::kWrite || !isSystemTable) continue;
+      if (call.name == table + ".kvttable") unsynced.insert(call.name);
+      // The counts before the entries are made anew after a power cut.
+      constexpr int64_t kFirstEntry = 16;
+      if (call.name != table + ".kvttablx" || call.offset < kFirstEntry) continue;
+      const bool isCleared = call.bytes.find_first_not_of('\0') == std::string::npos;
+      EXPECT_TRUE(isCleared || !unsynced.contains(table + ".kvttable"))
+          << "an entry of " << table << " comes before its record";
+      unsynced.insert(call.name);
+    }
+    EXPECT_TRUE(isMet);
+  }
 }
 
 }  // namespace
