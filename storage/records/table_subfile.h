@@ -193,6 +193,8 @@ class TableSubfile {
   bool MarkAsChanging();
   bool DeriveHeader();
   bool Repair();
+  bool DropRow(int32_t objectId);
+  bool DropTornEntries();
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.
