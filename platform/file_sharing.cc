@@ -209,6 +209,20 @@ bool IsOtherThanRegularFile(const std::string& name) {
   return lstat(name.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
 }
 
+void GiveRights(const std::string& model, int descriptor) {
+  struct stat rights;
+  if (lstat(model.c_str(), &rights) != 0 || !S_ISREG(rights.st_mode)) return;
+  // A file with a second name may be somebody else's, put here for root to give away.
+  struct stat own;
+  if (fstat(descriptor, &own) != 0 || own.st_nlink > 1) return;
+  // Only root can give a file away, but any member of the group can give it to the group.
+  constexpr auto kSameOwner = static_cast<uid_t>(-1);
+  for (const uid_t owner : {rights.st_uid, kSameOwner}) {
+    if (fchown(descriptor, owner, rights.st_gid) == 0) break;
+  }
+  fchmod(descriptor, rights.st_mode & kPermissionBits);
+}
+
 int RenameToFreeName(const std::string& from, const std::string& to) {
   const int error =
       ErrorOf(renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE));
@@ -243,12 +257,14 @@ std::u16string FromNativeFileName(std::string_view name) {
 }
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
-                   FileDisposition disposition, SharedFileHandle* handle) {
+                   FileDisposition disposition, SharedFileHandle* handle,
+                   const std::string& rightsOf) {
   const bool empty = disposition == FileDisposition::kCreateAlways;
   const bool writes = access != FileAccess::kRead || empty;
   // Never O_WRONLY: such a descriptor can take no shared lock.
   const int flags = (writes ? O_RDWR : O_RDONLY) | CreationFlags(disposition);
-  const mode_t creationMode = disposition == FileDisposition::kCreatePrivate ? 0600 : 0666;
+  const bool isPrivate = disposition == FileDisposition::kCreatePrivate || !rightsOf.empty();
+  const mode_t creationMode = isPrivate ? 0600 : 0666;
   int error = 0;
   do {
     SharedFileHandle opened;
@@ -261,6 +277,7 @@ int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
     if (error == ENOLCK) error = writes ? EROFS : 0;
     if (error == 0) {
       *handle = opened;
+      if (!rightsOf.empty()) GiveRights(rightsOf, opened.descriptor);
     } else {
       CloseSharedFile(opened);
     }
@@ -343,18 +360,11 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
 }
 
 void CopyFileRights(const std::string& model, const std::string& name) {
-  struct stat status;
-  if (stat(model.c_str(), &status) != 0) return;
   // Through a descriptor, so that a link that somebody puts under the name gives nothing away.
   const int descriptor = TEMP_FAILURE_RETRY(
       open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
   if (descriptor < 0) return;
-  // Only root can give a file away, but any member of the group can give it to the group.
-  constexpr auto kSameOwner = static_cast<uid_t>(-1);
-  for (const uid_t owner : {status.st_uid, kSameOwner}) {
-    if (fchown(descriptor, owner, status.st_gid) == 0) break;
-  }
-  fchmod(descriptor, status.st_mode & kPermissionBits);
+  GiveRights(model, descriptor);
   close(descriptor);
 }
 

@@ -40,8 +40,11 @@ std::string NativeFileName(std::u16string_view name);
 // surrogate U+DC00 + byte.
 std::u16string FromNativeFileName(std::string_view name);
 
+// With `rightsOf`, the name of another file, the opened file gets the rights of that one
+// (CopyFileRights). If it is created, nobody but its owner can read it before.
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
-                   FileDisposition disposition, SharedFileHandle* handle);
+                   FileDisposition disposition, SharedFileHandle* handle,
+                   const std::string& rightsOf = {});
 void CloseSharedFile(const SharedFileHandle& handle);
 // Deletes the file as well, if `name` is still its name and nobody else has it open.
 void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string& name);

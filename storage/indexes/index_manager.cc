@@ -19,6 +19,7 @@ constexpr int32_t kFirstVersionWithDefinitionFiles = 3;
 
 IndexManager::IndexManager(IndexedTable* table, std::u16string_view rowFilePath)
     : m_table(table),
+      m_rowFile(rowFilePath),
       m_definitionPath(table->IsBeingCreated() ? MakeIndexDefinitionPath(rowFilePath)
                                                : FindIndexDefinitionFile(rowFilePath)) {
   ReadDefinitions();
@@ -116,7 +117,7 @@ HRESULT IndexManager::WriteDefinitions(std::span<const IndexDefinition> definiti
   RETURN_IF_FAILED(m_readResult);
   std::vector<uint8_t> bytes = SerializeIndexDefinitions(definitions);
   if (force || m_table->CatalogVersion() >= kFirstVersionWithDefinitionFiles) {
-    RETURN_IF_FAILED(WriteIndexDefinitionFile(m_definitionPath, bytes));
+    RETURN_IF_FAILED(WriteIndexDefinitionFile(m_definitionPath, bytes, m_rowFile));
   }
   m_storedDefinitions = std::move(bytes);
   return S_OK;

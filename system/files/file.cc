@@ -124,6 +124,16 @@ bool File::Open(FileAccess access, FileShare share, FileDisposition disposition,
   return Report(MapLastError());
 }
 
+bool File::OpenCompanion(std::u16string_view model, FileAccess access, FileShare share,
+                         FileDisposition disposition) {
+  Close();
+  m_deleteOnClose = false;
+  const std::string rightsOf =
+      model.empty() ? std::string() : NativeFileName(FindFileIgnoringCase(Path(model)));
+  errno = OpenSharedFile(m_nativeName, access, share, disposition, &m_handle, rightsOf);
+  return Report(MapLastError());
+}
+
 bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view extension,
                            bool deleteOnClose) {
   for (int32_t counter = 0; counter < std::numeric_limits<int32_t>::max(); ++counter) {
