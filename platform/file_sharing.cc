@@ -19,8 +19,11 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cerrno>
+#include <thread>
 
 #include "platform/unicode.h"
 
@@ -36,6 +39,10 @@ constexpr int64_t kNetworkGateByte = kFirstSharingByte + kMarkerCount;
 
 // The name changed hands between opening and passing the gate.
 constexpr int kStartAgain = -1;
+
+using namespace std::chrono_literals;
+
+std::atomic<std::chrono::nanoseconds> g_patience{kDefaultSharingPatience};
 
 constexpr mode_t kAnyWriteBit = S_IWUSR | S_IWGRP | S_IWOTH;
 constexpr mode_t kPermissionBits = 0777;
@@ -94,13 +101,15 @@ bool IsOnNetwork(int descriptor) {
 // only reads; on a network file system such a descriptor has to pass without.
 class Gate {
  public:
-  explicit Gate(const SharedFileHandle& handle) : m_handle(handle) {
-    if (handle.onNetwork) {
-      struct flock range = LockRange(F_WRLCK, kNetworkGateByte, 1);
-      m_error = ControlByteLock(handle.descriptor, F_OFD_SETLKW, &range);
-      if (m_error == EBADF) m_error = 0;
-    } else if (TEMP_FAILURE_RETRY(flock(handle.descriptor, LOCK_EX)) != 0) {
-      m_error = ENOLCK;
+  explicit Gate(const SharedFileHandle& handle) : m_handle(handle), m_error(TryToEnter()) {
+    if (m_error != EBUSY) return;
+    constexpr std::chrono::nanoseconds kLongestPause = 2ms;
+    std::chrono::nanoseconds pause = 20us;
+    const auto end = std::chrono::steady_clock::now() + g_patience.load();
+    while (m_error == EBUSY && std::chrono::steady_clock::now() < end) {
+      std::this_thread::sleep_for(pause);
+      pause = std::min(2 * pause, kLongestPause);
+      m_error = TryToEnter();
     }
   }
   Gate(const Gate&) = delete;
@@ -116,8 +125,17 @@ class Gate {
   int Error() const { return m_error; }
 
  private:
+  int TryToEnter() const {
+    if (m_handle.onNetwork) {
+      const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
+      return error == EBADF ? 0 : error;
+    }
+    if (TEMP_FAILURE_RETRY(flock(m_handle.descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
+    return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
+  }
+
   const SharedFileHandle& m_handle;
-  int m_error = 0;
+  int m_error;
 };
 
 // Tells a missing file from a missing folder.
@@ -150,6 +168,8 @@ int OpenRegularFile(const std::string& name, int flags, mode_t creationMode,
 int CreationFlags(FileDisposition disposition) {
   switch (disposition) {
     case FileDisposition::kOpenExisting:
+      return O_NOFOLLOW;
+    case FileDisposition::kOpenFollowing:
       return 0;
     case FileDisposition::kOpenAlways:
     case FileDisposition::kCreateAlways:
@@ -255,6 +275,8 @@ std::u16string FromNativeFileName(std::string_view name) {
     text += static_cast<char16_t>(byte < 0x80 ? byte : kByteEscape + byte);
   return text;
 }
+
+void SetSharingPatience(std::chrono::nanoseconds patience) { g_patience = patience; }
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle,
