@@ -273,7 +273,8 @@ TEST(Environment, DoesNotSteerASetUidProgram) {
     EXPECT_NE(system, nullptr) << "KXDATABASE has taken the built-in systems away";
     kx_object_del(system);
     kx_err_set(nullptr, KX_SEVERITY_ERROR, KX_CATEGORY_WKT, 457, "for the log");
-    return;
+    // At once, since the leak checker cannot look into such a program and would fail.
+    std::_Exit(HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
   }
   namespace fs = std::filesystem;
   const ScratchFolder folder;
