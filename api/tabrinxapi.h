@@ -968,7 +968,8 @@ class TABRINX_EXPORT Cartovault {
   // reference, or to the root folder "\\". kFailure when nothing has that path, in exactly that
   // case.
   int Move(const std::wstring& path, const std::wstring& newParentPath);
-  // A feature dataset is deleted with all its members.
+  // A feature dataset is deleted with all its members. For a table its bare name will do, wherever
+  // it lies; a path with a backslash in it must be the one that it has, else kItemNotFound.
   int Delete(const std::wstring& path, const std::wstring& datasetType);
 
   // A domain names the values that a field is meant to hold: a range or a list of codes. Rows are

@@ -109,12 +109,14 @@ HRESULT PrepareTableName(ExtendedCatalog& catalog, DatasetChange& change, TextVi
   return remains == kErrItemNotFound ? S_OK : E_FAIL;
 }
 
-HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name) {
+HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name,
+                           TextView path) {
   const auto deleteTable = [&] { return catalog.Catalog::DeleteTable(name); };
   CatalogItem item;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &item);
   if (found == kErrItemNotFound) return deleteTable();
   RETURN_IF_FAILED(found);
+  if (!path.empty() && !EqualsNoCase(item.path, path)) return ReportError(kErrItemNotFound, path);
   if (FAILED(change.GetRecoveryResult())) {
     // The item may be that of a table which has been renamed, and must then outlive this call.
     TableEntry entry;

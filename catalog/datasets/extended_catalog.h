@@ -130,6 +130,9 @@ class ExtendedCatalog : public Catalog, public DomainSource {
 
   HRESULT DeleteTable(TextView name);
   // Mind the order of the arguments. kErrItemNotFound for a table whose item has another path.
+  // A path that begins with a backslash must be that of the table's item, if it has one, else
+  // kErrItemNotFound. Of any other only the last component counts.
+  HRESULT DeleteTableByPath(TextView path);
   HRESULT RenameTable(TextView newName, TextView path);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for
   // either path; kErrSpatialReferenceInvalid when the two spatial references differ.

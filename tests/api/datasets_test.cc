@@ -195,6 +195,18 @@ TEST_F(DatasetsTest, ATableFollowsItsDataset) {
 }
 
 TEST_F(DatasetsTest, WhatHeldADeletedTableFailsForGood) {
+TEST_F(DatasetsTest, ADeletionTakesOnlyTheTableAtItsPath) {
+  Run(L"CREATE TABLE Plain (ID OBJECTID)");
+  for (const wchar_t* path : {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners"}) {
+    EXPECT_EQ(m_vault.Delete(path, L"Feature Class"), kItemNotFound) << path;
+  }
+  EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
+  EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));
+  for (const wchar_t* path : {L"TRANSPORT\\roads", L"Owners", L"\\Plain"}) {
+    EXPECT_EQ(m_vault.Delete(path, L"Table"), kOk) << path;
+  }
+}
+
   const std::function<int()> deletions[] = {
       [&] { return m_vault.Delete(L"\\Transport\\Roads", L"Feature Class"); },
       [&] { return Execute(m_vault, L"DROP TABLE Roads"); },
