@@ -733,10 +733,12 @@ class TABRINX_EXPORT Row {
   // after a failure, and for a new row that has no shape yet. A row stored without a shape is null.
   int GetGeometry(ShapeBuffer& shape) const;
   // Copies the shape; an empty buffer or kShapeNull is no shape. In the copy the curves are packed,
-  // and a box or Z or M extent that misses a value is calculated anew, so you need do neither.
-  // kInvalidArgument, with the row unchanged, for a record that is cut short or whose parts are out
-  // of order. A shape of another kind than the field's, or one that lies below the false origin,
-  // is refused when the row is written.
+  // and the box and the Z and M extents are calculated, so you need do neither. Only in a shape
+  // with curves does an extent stay that holds all values, as you may have widened it for a curve:
+  // if you edit such a shape, call CalculateExtent and widen the box anew. kInvalidArgument, with
+  // the row unchanged, for a record that is cut short or whose parts are out of order. A shape of
+  // another kind than the field's, or one that lies below the false origin, is refused when the row
+  // is written.
   //
   // Double fields named after the geometry field, such as Shape_Length and Shape_Area, receive the
   // length of a polyline and the length and area of a polygon: in the units of the coordinates,
