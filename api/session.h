@@ -50,6 +50,7 @@ class Session {
   ExtendedCatalog& Catalog() const { return *m_folder->catalog; }
   // Returns the first failure of a member.
   HRESULT Close();
+  void FreeLocksOn(const Datafile& deletedTable);
 
  private:
   friend class SessionMember;
@@ -81,8 +82,13 @@ class SessionMember {
   // Asked only while it is bound.
   virtual const Datafile& HeldTable() const = 0;
   virtual HRESULT GiveBack() = 0;
+  // Gives back the locks that it holds on this table, if any. They go by name, so later would be
+  // too late: another table may have the name by then.
+  virtual void FreeLocksOn(const Datafile& deletedTable) = 0;
 
  private:
+  friend class Session;
+
   const std::shared_ptr<Session> m_session;
   bool m_bound = true;
 };

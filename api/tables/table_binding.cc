@@ -60,6 +60,11 @@ HRESULT TableBinding::GiveBack() {
   return FirstFailure(result, Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
 }
 
+void TableBinding::FreeLocksOn(const Datafile& deletedTable) {
+  if (m_datafile != &deletedTable) return;
+  while (m_writeLocks > 0) FreeWriteLock();
+}
+
 HRESULT TableBinding::SetWriteLock() {
   RETURN_IF_FAILED(Catalog().SetTableLock(m_datafile->GetName(), LockKind::kWrite));
   ++m_writeLocks;

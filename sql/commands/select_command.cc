@@ -82,6 +82,11 @@ HRESULT SqlSelectCommand::NextRow() {
   return S_OK;
 }
 
+void SqlSelectCommand::FreeLocks() {
+  m_schemaLock.Release();
+  m_readLock.Release();
+}
+
 void SqlSelectCommand::Finish() {
   m_state = State::kFinished;
   m_queryContext.m_formatContext.reset();
