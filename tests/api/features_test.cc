@@ -126,7 +126,10 @@ TEST_F(FeaturesTest, RectanglesFindWhatATestOfEveryBoxFinds) {
     };
     const auto search = [&] {
       for (int i = 0; i < 40; ++i) {
-        const Envelope area = box(200, 0.5);
+        Envelope area = box(200, 0.5);
+        // An open side passes all comparisons below.
+        double* const sides[] = {&area.yMin, &area.xMax, &area.yMax};
+        if (i % 4 < 3) *sides[i % 4] = NAN;
         Lines all, some;
         for (size_t id = 1; id <= boxes.size(); ++id) {
           const Envelope& b = boxes[id - 1];
@@ -227,9 +230,6 @@ TEST_F(FeaturesTest, ABoxThatIsLargerThanThePointsStays) {
               ElementsAre(0, 9, 0, 5));
 }
 
-TEST_F(FeaturesTest, ABadShapeLeavesTheRowAsItWas) {
-  Make(L"F", FeatureFields(kGeometryPolygon));
-  const auto good = SampleShape(kShapePolygon);
 // The extents of a new shape buffer are zeros.
 TEST_F(FeaturesTest, WhatAShapeLacksIsNotAtZero) {
   for (const wchar_t* parameter :
@@ -277,6 +277,9 @@ TEST_F(FeaturesTest, TheBoxFollowsTheShape) {
   EXPECT_EQ(IdsIn(Envelope(-1, 1, 1.25, 1.75)), (Lines{L"2", L"3"}));
 }
 
+TEST_F(FeaturesTest, ABadShapeLeavesTheRowAsItWas) {
+  Make(L"F", FeatureFields(kGeometryPolygon));
+  const auto good = SampleShape(kShapePolygon);
   ASSERT_EQ(m_row.SetGeometry(*good), kOk);
 
   const auto bad = PolyShape(kShapePolygon, {Ring(0, 0, 1, 1), Ring(2, 2, 3, 3)});
