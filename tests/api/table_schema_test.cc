@@ -73,6 +73,13 @@ TEST_P(TableSchemaTest, FieldsComeAndGo) {
               row.GetFields(ofRow) == kOk);
   EXPECT_THAT(Describe(ofCursor), ElementsAre(L"S 'Some text' 4(12)"));
   EXPECT_EQ(Describe(ofRow), Describe(ofCursor));
+
+  std::string definition;
+  m_table.GetDefinition(definition);
+  EXPECT_THAT(definition, testing::HasSubstr("<GlobalIDFieldName>G<"));
+  ASSERT_EQ(m_table.DeleteField(L"G"), kOk);
+  m_table.GetDefinition(definition);
+  EXPECT_THAT(definition, testing::HasSubstr("<HasGlobalID>false<"));
 }
 
 TEST_P(TableSchemaTest, AnOlderRowIsStoredByFieldNameOrRefused) {

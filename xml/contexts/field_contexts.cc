@@ -81,6 +81,7 @@ DeleteFieldContext::DeleteFieldContext(TextView fieldName, std::string_view stor
   xmlNode* info = FindFieldInfo(fieldName);
   m_wasFound = info != nullptr;
   RemoveElement(info);
+  if (EqualsNoCase(GetChildText(GetRoot(), "SubtypeFieldName"), fieldName)) DropAllSubtypes();
 }
 
 }  // namespace tabrinx::XMLImplementation

@@ -59,7 +59,7 @@ class AlterFieldContext : public StoredDefinitionContext {
   std::u16string m_defaultValue;
 };
 
-// Drops the description of a field.
+// Drops the description of a field, and all subtypes if they are told apart by that field.
 class DeleteFieldContext : public StoredDefinitionContext {
  public:
   DeleteFieldContext(TextView fieldName, std::string_view storedDefinition);
