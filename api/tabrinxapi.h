@@ -901,7 +901,8 @@ class TABRINX_EXPORT Table {
   // Subtypes divide the rows by the code in one integer field, and give other fields a domain and a
   // default for each code. They are part of the definition; rows are not checked against them.
   //
-  // EnableSubtypes names that field and creates the first Subtype, which becomes the default one.
+  // EnableSubtypes names that field (else kFieldNotFound or kFieldTypeInvalid) and creates the
+  // first Subtype, which becomes the default one. Deleting the field removes all subtypes.
   int EnableSubtypes(const std::wstring& subtypeFieldName, const std::string& subtypeDefinition);
   // Removes all subtypes.
   int DisableSubtypes();

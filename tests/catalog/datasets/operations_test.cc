@@ -233,6 +233,9 @@ TEST_F(DatasetsTest, SubtypesShareTheRelationshipsOfTheFields) {
             kErrDomainNotFound);
   EXPECT_EQ(m_catalog.DisableSubtypes({u"KVT_Items"}), kErrItemNotFound);
   EXPECT_EQ(m_catalog.GetDefaultSubtypeCode({u"KVT_Items"}, &code), S_OK);
+  EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"X", SubtypeXml("Lane", 7, "B")), kErrFieldNotFound);
+  EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"OID", SubtypeXml("Lane", 7, "B")),
+            kErrFieldTypeInvalid);
   EXPECT_EQ(code, -1);
   ExpectUnchanged();
 
