@@ -75,10 +75,17 @@ HRESULT ValidateObjectName(std::u16string_view name, NameKind kind) {
                      name.size() <= (isField ? kMaxFieldNameLength : kMaxTableNameLength) &&
                      SqlParser::GetInvalidLeadingCharacters().find(name.front()) == name.npos &&
                      name.find_first_of(SqlParser::GetInvalidNameCharacters()) == name.npos &&
-                     std::ranges::none_of(name, SqlParser::IsSeparator) &&
-                     // Half a surrogate pair would be stored as another character.
-                     FromUtf8(ToUtf8(name)) == name;
+                     std::ranges::none_of(name, SqlParser::IsSeparator) && CanStandInXml(name);
   return valid ? S_OK : isField ? kErrFieldNameInvalid : kErrTableNameInvalid;
+}
+
+bool CanStandInXml(std::u16string_view name) {
+  const auto isForbidden = [](char16_t c) {
+    const bool isControl = c < 0x20 && c != u'\t' && c != u'\n' && c != u'\r';
+    return isControl || c >= 0xFFFE;
+  };
+  // Half a surrogate pair would come back as another character.
+  return std::ranges::none_of(name, isForbidden) && FromUtf8(ToUtf8(name)) == name;
 }
 
 bool IsInvalidDomainName(std::u16string_view name) {

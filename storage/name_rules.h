@@ -19,6 +19,10 @@ enum class NameKind { kTable, kField };
 // kErrTableNameInvalid or kErrFieldNameInvalid.
 HRESULT ValidateObjectName(std::u16string_view name, NameKind kind);
 
+// False for control characters and for half a surrogate pair, among others. A definition with such
+// a name could not be read again.
+bool CanStandInXml(std::u16string_view name);
+
 // Whether the name is empty or all blanks, or holds an apostrophe or a backquote.
 bool IsInvalidDomainName(std::u16string_view name);
 

@@ -6,6 +6,7 @@
 #include "storage/indexes/factory.h"
 #include "storage/indexes/grid_index_ng.h"
 #include "storage/indexes/index_manager.h"
+#include "storage/name_rules.h"
 #include "storage/numbered_name.h"
 #include "system/objects/error_manager.h"
 
@@ -47,6 +48,7 @@ HRESULT IndexManager::CreateIndex(IIndex* given) {
     if (IsFieldIndexed(field) && TakesOnlyOneIndex(fields->At(field)->Type())) return S_OK;
   }
 
+  if (!CanStandInXml(definition.name)) return ReportError(E_INVALIDARG, definition.name);
   while (IndexSet::From(m_indexSet)->Find(definition.name) != kNoPosition) {
     RETURN_IF_FAILED(NextNumberedName(definition.name, &definition.name));
   }
