@@ -129,7 +129,10 @@ HRESULT ValidateFieldSet(IFields* definitions) {
 
 HRESULT ValidateDefaultValue(const Field& field) {
   const Variant& value = field.DefaultValue();
-  if (value.IsNull() || value.vt == field.VarType()) return S_OK;
+  if (value.IsNull()) return S_OK;
+  const bool isTooLong =
+      field.Type() == qarvFieldTypeString && std::ssize(value.Text()) > field.Length();
+  if (value.vt == field.VarType() && !isTooLong) return S_OK;
   return ReportError(kErrValueTypeMismatch, field.Name());
 }
 

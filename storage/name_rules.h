@@ -35,7 +35,7 @@ HRESULT NormaliseFieldDefinition(IField* field);
 HRESULT ValidateFieldSet(IFields* fields);
 
 // For normalised fields: kErrValueTypeMismatch, with a record, for a default that could not be
-// converted. A table would drop it without a word.
+// converted, which a table would drop without a word, and for a text that is longer than its field.
 HRESULT ValidateDefaultValue(const Field& field);
 HRESULT ValidateDefaultValues(const FieldSet& fields);
 

@@ -32,6 +32,7 @@ TEST_F(AlterTableTest, AddsAndDropsColumnsWithOrWithoutAnItem) {
         {alter + " DROP OID", Failure(kErrFieldRequired)},
         // The column before the refused one stays.
         {alter + " ADD y DATE DEFAULT NULL, z INTEGER DEFAULT 'x'", Failure(kErrValueTypeMismatch)},
+        {alter + " ADD z VARCHAR(3) DEFAULT 'long'", Failure(kErrValueTypeMismatch)},
         {alter + " DROP n", ""},
         {alter + " DROP COLUMN S", ""},
         {"SELECT * FROM " + table, "1|NULL|NULL;2|NULL|NULL;3|7|NULL"},
