@@ -867,8 +867,9 @@ class TABRINX_EXPORT Table {
   // Changing the fields gives kSchemaLockConflict while another process has a cursor on the table.
   // Cursors of this process fail once a field was added or deleted; its Rows can still be written.
   //
-  // AddField takes a Field element or a FieldDef, the latter of any type but geometry and raster
-  // (kNotSupported). The rows that exist read null in the new field, whatever its default.
+  // AddField takes a Field element or a FieldDef, of any type but geometry (kNotSupported); a
+  // FieldDef cannot be a raster either. The rows that exist read null in the new field, whatever
+  // its default.
   int AddField(const std::string& fieldDefinition);
   int AddField(const FieldDef& field);
   // Gives the field of that name the alias, model name, domain and default of the Field element.

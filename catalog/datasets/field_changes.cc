@@ -65,6 +65,10 @@ HRESULT AddDescribedField(const FieldChange& at, std::string_view fieldDefinitio
   if (at.item == nullptr) return kErrItemNotFound;
   const SetFieldContext context(fieldDefinition, DefinitionOf(*at.item));
   if (!context.WasFound()) return E_FAIL;
+  // The item would go on being that of a table without shapes.
+  if (context.GetField()->Type() == qarvFieldTypeGeometry) {
+    return ReportError(kErrNotSupported, context.GetField()->Name());
+  }
   RETURN_IF_FAILED(RequireDomain(at.catalog, context.GetDomainName()));
   RETURN_IF_FAILED(CheckNewField(at, *context.GetField()));
   const std::string definition = context.GetStoredXml();

@@ -195,6 +195,8 @@ TEST_F(DatasetsTest, RefusedFieldChangeLeavesTableAndItem) {
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({"X", "Z"})), kErrDomainNotFound);
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({"a b"})), kErrFieldNameInvalid);
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, notNullable), kErrFieldNotNullable);
+  EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({.name = "X", .type = "Geometry"})),
+            kErrNotSupported);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml({"X"})), E_FAIL);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml({"Kind", "Z"})), kErrDomainNotFound);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml(badDefault)), kErrValueTypeMismatch);
@@ -231,11 +233,11 @@ TEST_F(DatasetsTest, SubtypesShareTheRelationshipsOfTheFields) {
   EXPECT_EQ(m_catalog.CreateSubtype(kRoads, SubtypeXml("Lane", 7, "B")), E_FAIL);
   EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"Kind", SubtypeXml("Lane", 7, "Z")),
             kErrDomainNotFound);
-  EXPECT_EQ(m_catalog.DisableSubtypes({u"KVT_Items"}), kErrItemNotFound);
-  EXPECT_EQ(m_catalog.GetDefaultSubtypeCode({u"KVT_Items"}, &code), S_OK);
   EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"X", SubtypeXml("Lane", 7, "B")), kErrFieldNotFound);
   EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"OID", SubtypeXml("Lane", 7, "B")),
             kErrFieldTypeInvalid);
+  EXPECT_EQ(m_catalog.DisableSubtypes({u"KVT_Items"}), kErrItemNotFound);
+  EXPECT_EQ(m_catalog.GetDefaultSubtypeCode({u"KVT_Items"}, &code), S_OK);
   EXPECT_EQ(code, -1);
   ExpectUnchanged();
 
