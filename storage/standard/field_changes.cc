@@ -118,9 +118,10 @@ HRESULT StandardDatafile::AddField(IField* given) {
 HRESULT StandardDatafile::DeleteField(TextView name) {
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.BeginRestructuring());
-  if (m_schema.fieldCount < 2) return E_FAIL;
   const int32_t position = m_schema.fields->Find(name);
-  if (position == kNoField) return kErrFieldNotFound;
+  if (position == kNoField) return ReportError(kErrFieldNotFound, name);
+  // A table must keep one field.
+  if (m_schema.fieldCount < 2) return ReportError(E_FAIL, name);
   if (m_schema.fields->At(position)->IsRequired() && position != m_schema.globalIdField) {
     return ReportError(kErrFieldRequired, name);
   }

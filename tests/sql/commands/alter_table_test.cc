@@ -46,6 +46,10 @@ TEST_F(AlterTableTest, AddsAndDropsColumnsWithOrWithoutAnItem) {
       {"ALTER TABLE missing DROP z", Failure(kErrTableNotFound)},
   });
   EXPECT_THAT(LastError(), HasSubstr("missing"));
+  ExpectAnswers({{"CREATE TABLE one (solitary INTEGER)", ""},
+                 {"ALTER TABLE one DROP z", Failure(kErrFieldNotFound)},
+                 {"ALTER TABLE one DROP solitary", Failure(E_FAIL)}});
+  EXPECT_THAT(LastError(), HasSubstr("solitary"));
 }
 
 TEST_F(AlterTableTest, DropsTablesWithTheirItems) {
