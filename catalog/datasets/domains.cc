@@ -19,8 +19,9 @@ HRESULT ExtendedCatalog::CreateDomain(std::string_view definition) {
     item.name = context.GetDomainName();
     CatalogItem existing;
     const HRESULT found = FindDomain(*this, item.name, &existing);
-    if (found != kErrDomainNotFound) return FAILED(found) ? found : kErrDomainNameInUse;
-    if (IsInvalidDomainName(item.name)) return ReportError(kErrDomainNameInvalid);
+    if (SUCCEEDED(found)) return ReportError(kErrDomainNameInUse, item.name);
+    if (found != kErrDomainNotFound) return found;
+    if (IsInvalidDomainName(item.name)) return ReportError(kErrDomainNameInvalid, item.name);
 
     const bool isRange = context.GetKind() == DomainKind::kRange;
     item.type = isRange ? kItemTypeRangeDomain : kItemTypeCodedValueDomain;

@@ -19,13 +19,14 @@ using namespace XMLImplementation;
 
 // `self` is the feature dataset that is to bear the name. It may change the case of its own.
 HRESULT CheckDatasetName(ExtendedCatalog& catalog, TextView name, const GUID& self) {
-  RETURN_IF_FAILED(ValidateObjectName(name, NameKind::kTable));
+  const HRESULT valid = ValidateObjectName(name, NameKind::kTable);
+  if (FAILED(valid)) return ReportError(valid, name);
   CatalogItem other;
   const HRESULT found = catalog.GetItems().FindItemByPath(JoinItemPath(kRootItemPath, name),
                                                           kItemTypeFeatureDataset, &other);
   if (found == kErrItemNotFound) return S_OK;
   RETURN_IF_FAILED(found);
-  return other.uuid == self ? S_OK : kErrDatasetExists;
+  return other.uuid == self ? S_OK : ReportError(kErrDatasetExists, name);
 }
 
 // Keeps all other processes away from a member that is to be deleted.

@@ -34,12 +34,10 @@ bool HoldsSubquery(SqlNodeSelectList& list) {
 
 HRESULT TypeExpressions(const FieldSet& fields, SqlSelectStatement& statement) {
   std::vector<int32_t> positions;
-  if (FAILED(BindColumnsToFields(fields, *statement.columnRefs, &positions))) {
-    return ReportError(kErrFieldNotFound);
-  }
+  RETURN_IF_FAILED(BindColumnsToFields(fields, *statement.columnRefs, &positions));
   const bool isValid =
       !HoldsSubquery(*statement.selectList) && statement.Resolve() == SqlStatus::kOk;
-  return isValid ? S_OK : ReportError(kErrInvalidSql);
+  return isValid ? S_OK : ReportError(kErrInvalidSql, TrimSpace(statement.selectList->GetSql()));
 }
 
 // The table's own field if the column has its name, else a copy. A table alters its definitions of
@@ -76,7 +74,7 @@ HRESULT ShowField(const FieldSet& source, const SqlNodeSelectSublist& item, int3
                   ResultColumns* columns) {
   const auto& named = *item.expression->As<SqlNodeColumn>();
   const int32_t position = FindColumnField(source, named);
-  if (position == kNoField) return ReportError(kErrFieldNotFound);
+  if (position == kNoField) return ReportError(kErrFieldNotFound, named.columnName);
   InterfacePtr<Field> field;
   RETURN_IF_FAILED(GetColumnField(
       source.At(position), item.alias.empty() ? named.GetQualifiedName() : item.alias, &field));

@@ -51,11 +51,16 @@ TEST_F(AlterTableTest, DropsTablesWithTheirItems) {
   ExpectAnswers({
       {"DROP TABLE T", ""},
       {"DROP TABLE D", ""},
-      {"DROP TABLE d", Failure(kErrTableNotFound)},
       {"DROP TABLE KVT_Items", Failure(kErrNoPermission)},
+      {"DROP TABLE d", Failure(kErrTableNotFound)},
+  });
+  EXPECT_THAT(LastError(), HasSubstr("[d]"));
+  ExpectAnswers({
       {"CREATE TABLE d (a INTEGER)", ""},
       {"SELECT * FROM d", ""},
+      {"CREATE TABLE D (a INTEGER)", Failure(kErrTableExists)},
   });
+  EXPECT_THAT(LastError(), HasSubstr("[D]"));
   EXPECT_EQ(PictureOfItems(m_catalog), Picture());
 }
 

@@ -63,6 +63,23 @@ TEST_F(SelectTest, GivesColumnsAndExpressions) {
   EXPECT_THAT(LastError(), HasSubstr("SELECT FROM"));
 }
 
+TEST_F(SelectTest, NamesAMissingColumnAndNothingElse) {
+  for (const std::string sql :
+       {"SELECT z FROM u", "SELECT z + 1 FROM u", "SELECT k FROM u WHERE z = 1",
+        "SELECT * FROM u ORDER BY z", "SELECT COUNT(*) FROM u GROUP BY z",
+        "SELECT k FROM u WHERE k IN (SELECT z FROM t)",
+        "SELECT k FROM u WHERE k IN (SELECT a FROM t WHERE z = 1)", "UPDATE u SET z = 1",
+        "UPDATE u SET k = z", "UPDATE u SET k = 1 WHERE z = 1", "DELETE FROM u WHERE z = 1",
+        "INSERT INTO u (z) VALUES (1)", "CREATE INDEX byz ON u (z)", "ALTER TABLE u DROP z"}) {
+    VymErrorManager::Global().ClearErrors();
+    EXPECT_EQ(Query(sql), kNoSuchField) << sql;
+    EXPECT_THAT(FirstError(), HasSubstr("[z]")) << sql;
+    int32_t records = 0;
+    VymErrorManager::Global().GetErrorRecordCount(&records);
+    EXPECT_EQ(records, 1) << sql;
+  }
+}
+
 TEST_F(SelectTest, DescribesItsResult) {
   EXPECT_EQ(Columns("SELECT id, t.id, s AS name FROM t"), "id:6,t.id:1,name:4,");
   EXPECT_EQ(Columns("SELECT v.* FROM u v"), "v.k:1,v.s:4,");
