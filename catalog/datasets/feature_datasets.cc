@@ -56,24 +56,26 @@ class MemberClaim {
 }  // namespace
 
 HRESULT ExtendedCatalog::CreateFeatureDatasetFromDefinition(std::string_view definition) {
-  return ChangeDatasets(this, [&](DatasetChange& change) {
+  return CatchXmlException([&] {
     const FeatureDatasetContext context(definition);
-    RETURN_IF_FAILED(CheckDatasetName(*this, context.GetName(), GUID_NULL));
-    Container root;
-    RETURN_IF_FAILED(FindContainer(*this, kRootItemPath, &root));
+    return ChangeDatasets(this, [&](DatasetChange& change) {
+      RETURN_IF_FAILED(CheckDatasetName(*this, context.GetName(), GUID_NULL));
+      Container root;
+      RETURN_IF_FAILED(FindContainer(*this, kRootItemPath, &root));
 
-    CatalogItem item;
-    item.type = kItemTypeFeatureDataset;
-    item.name = context.GetName();
-    item.path = JoinItemPath(kRootItemPath, item.name);
-    RETURN_IF_FAILED(m_items.ChooseIdentity(&item));
-    item.definition =
-        XmlStringToByteVariant(FillInDatasetId(context.GetStoredXml(), item.objectId));
+      CatalogItem item;
+      item.type = kItemTypeFeatureDataset;
+      item.name = context.GetName();
+      item.path = JoinItemPath(kRootItemPath, item.name);
+      RETURN_IF_FAILED(m_items.ChooseIdentity(&item));
+      item.definition =
+          XmlStringToByteVariant(FillInDatasetId(context.GetStoredXml(), item.objectId));
 
-    return change.Run({item.uuid}, [&] {
-      RETURN_IF_FAILED(m_relationships.InsertRelationship(root.Containing(item.uuid)));
-      RETURN_IF_FAILED(change.SyncItemTables());
-      return m_items.InsertChosenItem(item);
+      return change.Run({item.uuid}, [&] {
+        RETURN_IF_FAILED(m_relationships.InsertRelationship(root.Containing(item.uuid)));
+        RETURN_IF_FAILED(change.SyncItemTables());
+        return m_items.InsertChosenItem(item);
+      });
     });
   });
 }
