@@ -105,16 +105,20 @@ int WhenSetup(const State& state, Body&& body) noexcept {
   });
 }
 
-// The same for a member whose failure must leave an error record. If nothing below has left one,
-// the record names `subject`.
+// Runs `body`, whose failure must leave an error record. If nothing below has left one, the record
+// names `subject`.
+template <class Body>
+HRESULT Explained(std::wstring_view subject, Body&& body) {
+  const uint64_t records = CountErrorsOfThisThread();
+  const HRESULT result = body();
+  const bool isUnexplained = FAILED(result) && CountErrorsOfThisThread() == records;
+  return isUnexplained ? ReportError(result, FromWide(subject)) : result;
+}
+
 template <class State, class Body>
 int WhenSetup(const State& state, std::wstring_view subject, Body&& body) noexcept {
-  return WhenSetup(state, [&](auto& held) {
-    const uint64_t records = CountErrorsOfThisThread();
-    const HRESULT result = body(held);
-    const bool isUnexplained = FAILED(result) && CountErrorsOfThisThread() == records;
-    return isUnexplained ? ReportError(result, FromWide(subject)) : result;
-  });
+  return WhenSetup(state,
+                   [&](auto& held) { return Explained(subject, [&] { return body(held); }); });
 }
 
 template <class State>

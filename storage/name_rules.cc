@@ -95,9 +95,10 @@ bool IsInvalidDomainName(std::u16string_view name) {
 HRESULT NormaliseFieldDefinition(IField* definition) {
   Field* field = Field::From(definition);
   if (field == nullptr) return E_POINTER;
-  RETURN_IF_FAILED(ValidateObjectName(field->Name(), NameKind::kField));
+  const HRESULT valid = ValidateObjectName(field->Name(), NameKind::kField);
+  if (FAILED(valid)) return ReportError(valid, field->Name());
   const std::optional<int32_t> length = StoredLength(*field);
-  if (!length) return ReportError(kErrFieldTypeInvalid);
+  if (!length) return ReportError(kErrFieldTypeInvalid, field->Name());
 
   field->put_Precision(0);
   field->put_Scale(0);
@@ -119,9 +120,13 @@ HRESULT ValidateFieldSet(IFields* definitions) {
   for (int32_t position = 0; position < fields->Count(); ++position) {
     Field* field = fields->At(position);
     RETURN_IF_FAILED(NormaliseFieldDefinition(field));
-    if (fields->Find(field->Name()) != position) return ReportError(kErrFieldExists);
+    if (fields->Find(field->Name()) != position) {
+      return ReportError(kErrFieldExists, field->Name());
+    }
     for (const auto& [type, refusal] : kSingleTypes) {
-      if (field->Type() == type && fields->FindType(type) != position) return ReportError(refusal);
+      if (field->Type() == type && fields->FindType(type) != position) {
+        return ReportError(refusal, field->Name());
+      }
     }
   }
   return S_OK;

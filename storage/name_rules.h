@@ -27,7 +27,8 @@ bool CanStandInXml(std::u16string_view name);
 bool IsInvalidDomainName(std::u16string_view name);
 
 // Checks the name and the type, gives the field the length and the flags that its type prescribes,
-// and converts its default value to that type where that can be done.
+// and converts its default value to that type where that can be done. This and ValidateFieldSet
+// record a refusal with the field's name.
 HRESULT NormaliseFieldDefinition(IField* field);
 
 // Normalises every field, and refuses an empty set, a repeated name and a second object-id,

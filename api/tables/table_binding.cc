@@ -47,6 +47,8 @@ HRESULT TableBinding::Make(const std::shared_ptr<Session>& session,
   Datafile* table = nullptr;
   RETURN_IF_FAILED(obtain(&table));
   made->m_datafile = table;
+  // While somebody holds it, queries need not make it. For want of memory they do.
+  Guarded([&] { return StoreResult(&made->m_identity, IdentifyTable(table->GetPath())); });
   *binding = std::move(made);
   return S_OK;
 }

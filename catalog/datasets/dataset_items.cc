@@ -93,12 +93,13 @@ HRESULT RequireDomain(ExtendedCatalog& catalog, TextView name) {
 }
 
 HRESULT PrepareTableName(ExtendedCatalog& catalog, DatasetChange& change, TextView name) {
-  RETURN_IF_FAILED(ValidateTableName(name));
-  if (IsDeltaTableName(name)) return kErrTableNameInvalid;
+  if (FAILED(ValidateTableName(name)) || IsDeltaTableName(name)) {
+    return ReportError(kErrTableNameInvalid, name);
+  }
   TableEntry entry;
   const HRESULT listed = catalog.LookUpTable(name, &entry);
   RETURN_IF_FAILED(listed);
-  if (listed == S_OK) return kErrTableExists;
+  if (listed == S_OK) return ReportError(kErrTableExists, name);
 
   CatalogItem orphan;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &orphan);

@@ -38,12 +38,15 @@ HRESULT IndexManager::CreateIndex(IIndex* given) {
   IndexDefinition definition;
   definition.name = TextView(index->Name());
   definition.isUnique = index->IsUnique();
+  const FieldSet* fields = FieldSet::From(m_boundFields);
   for (const Field* key : *index->Fields()) {
     if (key == nullptr) return E_FAIL;
-    definition.keyTexts.emplace_back(TextView(key->Name()));
+    const std::u16string& keyText = definition.keyTexts.emplace_back(TextView(key->Name()));
+    if (fields->Find(KeyText(keyText).fieldName) == kNoPosition) {
+      return ReportError(kErrFieldNotFound, keyText);
+    }
   }
   if (definition.keyTexts.size() == 1) {
-    const FieldSet* fields = FieldSet::From(m_boundFields);
     const int32_t field = fields->Find(definition.keyTexts[0]);
     if (IsFieldIndexed(field) && TakesOnlyOneIndex(fields->At(field)->Type())) return S_OK;
   }

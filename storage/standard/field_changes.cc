@@ -92,10 +92,7 @@ struct StandardDatafile::FieldChange {
 // --- The operations and their refusals -----------------------------------------------------------
 
 HRESULT StandardDatafile::AddField(IField* given) {
-  if (const HRESULT result = NormaliseFieldDefinition(given); FAILED(result)) {
-    return result == kErrFieldNameInvalid ? ReportError(result, Field::From(given)->Name())
-                                          : result;
-  }
+  RETURN_IF_FAILED(NormaliseFieldDefinition(given));
   Field* field = Field::From(given);
   {
     WriteScope scope(this);
@@ -134,7 +131,7 @@ HRESULT StandardDatafile::AlterField(TextView name, const std::function<HRESULT(
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.BeginRestructuring());
   const int32_t position = m_schema.fields->Find(name);
-  if (position == kNoField) return kErrFieldNotFound;
+  if (position == kNoField) return ReportError(kErrFieldNotFound, name);
   const InterfacePtr<Field> copy = CloneObject(m_schema.fields->At(position));
   if (copy == nullptr) return E_OUTOFMEMORY;
   RETURN_IF_FAILED(alter(*copy));

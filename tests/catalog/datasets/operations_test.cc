@@ -276,6 +276,18 @@ TEST_F(DatasetsTest, RenamingCarriesThePathsAlong) {
                 {{"Roads", ""}, {"Lanes", "OID N Kind: 1 2"}});
 }
 
+// A long text would otherwise keep others waiting, and be refused for their locks.
+TEST_F(DatasetsTest, DefinitionIsReadBeforeAnyLockIsTaken) {
+  const DatafilePtr roads = Open(m_catalog, u"Roads");
+  ASSERT_EQ(m_other.SetTableLock(kItemsTable, LockKind::kEdit), S_OK);
+  EXPECT_EQ(m_catalog.CreateDomain("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AlterDomain("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.CreateFeatureDatasetFromDefinition("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads.get(), "<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AlterField(roads.get(), "<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.DeleteDomain(u"A"), kErrLockConflict);
+}
+
 // It would be found out only after the deciding step, and then hold up every later change.
 TEST_F(DatasetsTest, PathThatCannotBeStoredIsRefusedBeforehand) {
   const std::u16string longName(150, u'x');

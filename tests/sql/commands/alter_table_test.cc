@@ -56,11 +56,16 @@ TEST_F(AlterTableTest, DropsTablesWithTheirItems) {
   ExpectAnswers({
       {"DROP TABLE T", ""},
       {"DROP TABLE D", ""},
-      {"DROP TABLE d", Failure(kErrTableNotFound)},
       {"DROP TABLE KVT_Items", Failure(kErrNoPermission)},
+      {"DROP TABLE d", Failure(kErrTableNotFound)},
+  });
+  EXPECT_THAT(LastError(), HasSubstr("[d]"));
+  ExpectAnswers({
       {"CREATE TABLE d (a INTEGER)", ""},
       {"SELECT * FROM d", ""},
+      {"CREATE TABLE D (a INTEGER)", Failure(kErrTableExists)},
   });
+  EXPECT_THAT(LastError(), HasSubstr("[D]"));
   EXPECT_EQ(PictureOfItems(m_catalog), Picture());
 }
 
@@ -93,6 +98,7 @@ TEST_F(AlterTableTest, StatementsSeeTrackedChangesButCannotRestructureUnderThem)
                    {"SELECT MIN(N) FROM t", "5"},
                    {"SELECT MAX(N) FROM t", "7"},
                    {"SELECT MAX(OID) FROM t", "4"},
+                   {"SELECT N, COUNT(*) FROM t GROUP BY N ORDER BY N", "5|1;6|1;7|1"},
                    {"SELECT N FROM t WHERE OID >= 2", "5;6"},
                    {"SELECT N FROM t WHERE OID IN (1, 2, 4)", "7;6"},
                    {"SELECT SUM(N) FROM t WHERE N > 5", "13"},
