@@ -36,6 +36,10 @@ class _Writer:
         """A record can name its parts only if they have records; else it holds its whole WKT."""
         if kind.word == "projcs" and row.parts[0] in self.model.kinds["geogcs"].unlisted:
             return wkt.projected(self.model, row)
+        if kind.word == "verttran" and not self.model.kinds["vertcs"].unlisted.keys().isdisjoint(
+            row.parts[1:3]
+        ):
+            return wkt.vertical_transformation(self.model, row)
         return ""
 
     def _row(self, kind, row):
