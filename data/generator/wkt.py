@@ -60,9 +60,8 @@ def _vertical(model, vertcs):
 
 def vertical_transformation(model, verttran):
     """One without a horizontal system and without a grid."""
-    source, target, method = map(
-        model.find, ("vertcs", "vertcs", "vtmethod"), verttran.parts[1:]
-    )
+    words = ("vertcs", "vertcs", "vtmethod")
+    source, target, method = map(model.find, words, verttran.parts[1:])
     return _clause(
         "VERTTRAN",
         verttran.name,

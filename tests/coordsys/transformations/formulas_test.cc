@@ -114,8 +114,8 @@ TEST(AngleOffsets, WrapLongitudesAndStopAtAPole) {
 
 TEST(HeightOffsets, ApplyTheFactorsInTheirOwnOrder) {
   const auto convert = [](kx_vtmethod_fn function, const Values& values, double factor2,
-                          double height) {
-    const double point[] = {9 + 38 / 60.0, 47 + 20 / 60.0};
+                          double height, double lon = 9 + 38 / 60.0) {
+    const double point[] = {lon, 47 + 20 / 60.0};
     EXPECT_EQ(function(nullptr, kWgs84.Pair().data(), kRadiansPerDegree, 0, 1, factor2,
                        values.data(), 1, point, &height),
               1);
@@ -142,6 +142,12 @@ TEST(HeightOffsets, ApplyTheFactorsInTheirOwnOrder) {
   const double height = convert(slope->forward, swiss, 1, 473);
   EXPECT_NEAR(height, 472.69, 0.002);
   EXPECT_NEAR(convert(slope->inverse, swiss, 1, height), 473, 1e-12);
+
+  Values pacific = swiss;
+  swiss[KX_SLOT_LONGITUDE_OF_EVALUATION] = 10 * kRadiansPerDegree;
+  pacific[KX_SLOT_LONGITUDE_OF_EVALUATION] = 179 * kRadiansPerDegree;
+  EXPECT_NEAR(convert(slope->forward, pacific, 1, 473, -179),
+              convert(slope->forward, swiss, 1, 473, 12), 1e-9);
 }
 
 TEST(PlaneAdjustments, InvertUnlessSingular) {
