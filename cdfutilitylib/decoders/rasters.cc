@@ -12,7 +12,7 @@ constexpr uint32_t kStoredInline = 2;
 
 class RasterDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override {
+  void Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) override {
     const bool isAllNull = bits.ReadBit();
     if (isAllNull) return;
     bits.Skip(2);

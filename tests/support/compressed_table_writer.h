@@ -54,6 +54,9 @@ struct TestTable {
   // For each field, the values of all records. Blobs are stored as they are given here.
   std::vector<Column> columns;
   int32_t recordsPerBlock = 1000;
+  // If not 0, how many records each block claims to have. Where the chunk of a column needs no bits
+  // for its values, it has so many of them.
+  int32_t claimedRecords = 0;
   bool exact = true;
 };
 
@@ -215,7 +218,7 @@ class TableFileWriter {
     for (size_t i = 0; i < m_blocks.size(); ++i) {
       const extent_t& extent = m_blocks[i].extent;
       WriteGuid(m_blocks[i].guid);
-      WriteNumber(m_blocks[i].recordCount);
+      WriteNumber(m_table.claimedRecords != 0 ? m_table.claimedRecords : m_blocks[i].recordCount);
       std::vector<TestTableFile::Chunk> chunks = m_file.chunks[i];
       if (IsOlder()) {
         std::ranges::reverse(chunks);

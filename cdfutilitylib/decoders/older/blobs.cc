@@ -3,8 +3,14 @@
 #include <algorithm>
 
 namespace tabrinx::cdf {
+namespace {
 
-void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
+// The pool grows by doubling.
+constexpr size_t kCopiesOfBlob = 3;
+
+}  // namespace
+
+void CdfBlob9x0::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
   const size_t count = column->recordCount;
   const uint64_t unusedWords = bits.ReadWord32();
   if (unusedWords == 0) return;
@@ -14,7 +20,8 @@ void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
   const uint64_t byteCount = bits.ReadVarUint();
   if (hasNulls) m_nullFlags.Init(bits);
   if (isCompressed) {
-    const bool hasWords = m_dictionary.Read(bits, Dictionary9x0::Kind::kSymbols, /*atomSize=*/1);
+    const bool hasWords =
+        m_dictionary.Read(bits, Dictionary9x0::Kind::kSymbols, /*atomSize=*/1, budget);
     if (!hasWords) return;
     bits.AlignToByte();
     if (hasNulls) column->nulls = m_nullFlags.DecodeBits(count);
@@ -28,6 +35,7 @@ void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
     bits.AlignToByte();
     const uint32_t length = bits.ReadVarUint8();
     if (length > room - blobs.pool.size()) ThrowError("the blobs of a column pass their size");
+    budget.Take(length, kCopiesOfBlob);
     blobs.entries[record] = {static_cast<uint32_t>(blobs.pool.size()), length};
     if (length == 0) {
       SetNull(column, record);
