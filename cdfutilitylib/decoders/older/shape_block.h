@@ -14,7 +14,7 @@
 //
 // Their marks are a vector of flags (bit_vector.h): record by record, one flag for each of null, Z,
 // M, ids, curves and multipatch that the block has. Both end with all Z values, then all M values,
-// then all ids. A Z is its code times the resolution plus the origin, or NaN for a null.
+// then all ids. A Z is its code times the resolution plus the origin. A null Z or M is NaN.
 //
 // X and y are a base plus their code, times the resolution, plus the origin. A null for either
 // makes both NaN.
