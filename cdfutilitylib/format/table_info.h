@@ -87,6 +87,9 @@ inline bool IsFormat9x0(const TableInfo& table) {
   return (table.version & kVersionMask) == kVersion9x0;
 }
 
+// The kind of a raster field whose column holds the rasters themselves.
+inline constexpr uint32_t kRasterIsInline = 2;
+
 struct field_info_t {
   std::u16string name;
   CdfFieldType type = CdfFieldType::kUnknown;
@@ -101,7 +104,8 @@ struct field_info_t {
   uint32_t shapeType = 0;
   bool hasWideCoordinates = true;  // 64 bits, not 32
 
-  // Of a raster field.
+  // Of a raster field. The kind says what its column holds: a reference, an identifier or the
+  // bytes.
   uint32_t rasterStorageKind = 0;
   std::u16string rasterText;
   std::vector<uint8_t> rasterBytes;
