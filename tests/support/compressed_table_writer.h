@@ -58,6 +58,8 @@ struct TestTable {
   // for its values, it has so many of them.
   int32_t claimedRecords = 0;
   bool exact = true;
+  // How far the sides of the stored extents lie within the shapes, in units of the resolution.
+  double extentLoss = 0;
 };
 
 struct TestTableFile {
@@ -194,7 +196,15 @@ class TableFileWriter {
         Widen(&block.extent, column);
         Widen(&m_extent, column);
       }
+      Shrink(&block.extent);
     }
+    Shrink(&m_extent);
+  }
+
+  void Shrink(extent_t* extent) const {
+    const double loss = m_table.extentLoss * m_table.info.xyResolution;
+    for (double* low : {&extent->xmin, &extent->ymin}) *low += loss;
+    for (double* high : {&extent->xmax, &extent->ymax}) *high -= loss;
   }
 
   void WriteChunk(const field_info_t& field, const Column& column) {

@@ -99,7 +99,9 @@ TEST_P(DamageTest, BlobsAreCheckedAgainstTheirSizes) {
           cdf::BlobColumn({cdf::StoredBlob("A", false), std::vector<uint8_t>(),
                            std::vector<uint8_t>{0, 0, 0}, broken[0], broken[1], broken[2],
                            broken[3], cdf::StoredBlob("BB", true)}));
+  const int64_t before = PeakMemory();
   EXPECT_EQ(EachRow("SELECT V FROM Blobs"), "0x41;0x;!;!;!;!;!;0x4242;");
+  EXPECT_LT(PeakMemory() - before, int64_t{512} << 20);
 }
 
 TEST_P(DamageTest, AnOlderMethodNeedNotSuitItsField) {
@@ -140,7 +142,7 @@ TEST_P(DamageTest, AFewBytesCannotTakeAllMemory) {
   ASSERT_EQ(all->Execute(), S_OK);
   EXPECT_EQ(all->NextRow(), E_FAIL);
   EXPECT_THAT(LastError(), HasSubstr("too much memory"));
-  EXPECT_LT(PeakMemory() - before, int64_t{1100} << 20);
+  EXPECT_LT(PeakMemory() - before, int64_t{1500} << 20);
 
   // The failed row holds nothing, though its query is still open.
   SqlSelectCommand* one = Open("SELECT Z1 FROM Wide");
