@@ -13,9 +13,8 @@
 
 namespace tabrinx::cdf {
 
-// A few bits can stand for any number of equal values, so the size of a file bounds none of these.
+// A few bits can stand for any number of equal values, so the size of a file bounds neither.
 inline constexpr int32_t kMaxRecordsInBlock = 1 << 24;
-inline constexpr size_t kMaxDecodedChunkSize = size_t{512} << 20;
 // For all that an open table holds decoded, and what it takes to decode that.
 inline constexpr uint64_t kMaxTableMemory = uint64_t{1} << 30;
 

@@ -1,7 +1,5 @@
 #include "cdfutilitylib/decoders/older/blobs.h"
 
-#include <algorithm>
-
 namespace tabrinx::cdf {
 namespace {
 
@@ -27,7 +25,7 @@ void CdfBlob9x0::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) 
     if (hasNulls) column->nulls = m_nullFlags.DecodeBits(count);
   }
 
-  const uint64_t room = std::min<uint64_t>(byteCount + count, kMaxDecodedChunkSize);
+  const uint64_t room = byteCount + count;
   InlineBlobs& blobs = StartValues<InlineBlobs>(column);
   blobs.entries.resize(count);
   for (size_t record = 0; record < count; ++record) {

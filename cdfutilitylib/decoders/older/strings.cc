@@ -47,7 +47,7 @@ void StringDecompressor9x0::Read(CdfRdBitStream& bits, SizeBudget& budget, Colum
   bits.AlignToByte();
   if (hasNulls) column->nulls = m_nullFlags.DecodeBits(count);
 
-  m_bytesLeft = std::min<uint64_t>((atomCount + count) * atomSize, kMaxDecodedChunkSize);
+  m_bytesLeft = (atomCount + count) * atomSize;
   Texts& texts = StartValues<Texts>(column);
   texts.entries.resize(count);
   for (size_t record = 0; record < count;) {
