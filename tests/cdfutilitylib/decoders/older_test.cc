@@ -182,7 +182,7 @@ TEST_F(Older, BlobsAreUntouchedByTheStringEncoding) {
   }
 
   TestChunk endless = opened().Bits("0 1").Var(UINT32_MAX).Var(1).Var(0).Align().Var8(1 << 30);
-  EXPECT_THAT(ErrorOf(*DecoderOf(kBlobs), endless, 1), HasSubstr("pass their size"));
+  EXPECT_THAT(ErrorOf(*DecoderOf(kBlobs), endless, 1), HasSubstr("too many bytes"));
 }
 
 enum Stream { kXY, kZ, kM, kMExponent, kIds, kParts, kSizes, kPartTypes };
