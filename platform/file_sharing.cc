@@ -97,21 +97,33 @@ bool IsOnNetwork(int descriptor) {
          type == SMB_SUPER_MAGIC;
 }
 
+// Repeats `attempt` while it answers EBUSY, until the patience ends.
+template <class Attempt>
+int WaitWhileBusy(Attempt attempt) {
+  constexpr std::chrono::nanoseconds kLongestPause = 2ms;
+  std::chrono::nanoseconds pause = 20us;
+  int error = attempt();
+  if (error != EBUSY) return error;
+  const auto end = std::chrono::steady_clock::now() + g_patience.load();
+  while (error == EBUSY && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_for(pause);
+    pause = std::min(2 * pause, kLongestPause);
+    error = attempt();
+  }
+  return error;
+}
+
+int TryFlock(int descriptor) {
+  if (TEMP_FAILURE_RETRY(flock(descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
+  return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
+}
+
 // Held for a few system calls at a time. A flock, as that can be exclusive on a descriptor that
 // only reads; on a network file system such a descriptor has to pass without.
 class Gate {
  public:
-  explicit Gate(const SharedFileHandle& handle) : m_handle(handle), m_error(TryToEnter()) {
-    if (m_error != EBUSY) return;
-    constexpr std::chrono::nanoseconds kLongestPause = 2ms;
-    std::chrono::nanoseconds pause = 20us;
-    const auto end = std::chrono::steady_clock::now() + g_patience.load();
-    while (m_error == EBUSY && std::chrono::steady_clock::now() < end) {
-      std::this_thread::sleep_for(pause);
-      pause = std::min(2 * pause, kLongestPause);
-      m_error = TryToEnter();
-    }
-  }
+  explicit Gate(const SharedFileHandle& handle)
+      : m_handle(handle), m_error(WaitWhileBusy([this] { return TryToEnter(); })) {}
   Gate(const Gate&) = delete;
   Gate& operator=(const Gate&) = delete;
   ~Gate() {
@@ -130,8 +142,7 @@ class Gate {
       const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
       return error == EBADF ? 0 : error;
     }
-    if (TEMP_FAILURE_RETRY(flock(m_handle.descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
-    return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
+    return TryFlock(m_handle.descriptor);
   }
 
   const SharedFileHandle& m_handle;
@@ -277,6 +288,10 @@ std::u16string FromNativeFileName(std::string_view name) {
 }
 
 void SetSharingPatience(std::chrono::nanoseconds patience) { g_patience = patience; }
+
+int TakeFlock(int descriptor) {
+  return WaitWhileBusy([descriptor] { return TryFlock(descriptor); });
+}
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle,
