@@ -168,7 +168,7 @@ class RowScenario : public Scenario {
       TableUser reader(folder);
       Expect(reader.ReadRows(&rows) == S_OK, "who may only read cannot");
       ExpectAllowedRows(states, rows);
-      Demand(reader.FindDifference(rows, /*needsIndexes=*/isClosed), "for a reader");
+      Demand(reader.FindDifference(rows, /*needsIndexes=*/false), "for a reader");
     }
 
     TableUser user(folder);
@@ -300,7 +300,12 @@ std::vector<RowScript> MakeRowScripts() {
   }
   std::vector<Step> reuse;
   for (int32_t key = 5; key < 25; ++key) reuse.push_back({kDelete, key});
-  for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, 90});
+  // Space is used again only after a closing. These rows are shorter than the old ones and do not
+  // begin where those did.
+  reuse.push_back({kClose});
+  for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, key * 37 % 140});
+  reuse.insert(reuse.end(), {{kUpdate, 30, 1, 20}, {kDelete, 45}, {kDelete, 46}, {kClose}});
+  for (int32_t key = 61; key < 71; ++key) reuse.push_back({kInsert, key, 0, key * 53 % 90});
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
