@@ -209,6 +209,7 @@ class TableSubfile {
   void FreeSpace(Record record);
   void FreeSpaceNow(FreeBlock block);
   bool MarkFreeSpace(FreeBlock block);
+  bool MarkFreeSpaces(std::span<const FreeBlock> blocks);
   bool SettleRows();
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();

@@ -318,6 +318,29 @@ bool TableSubfile::MarkFreeSpace(FreeBlock block) {
   return m_records.WriteUnused(block.position, block.size, {head.Bytes()});
 }
 
+// One write for a run of short neighbours, as a statement leaves them that deletes all rows.
+bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
+  constexpr int32_t kMaxShortBlock = 512;
+  constexpr size_t kMaxRun = 64 * 1024;
+  std::vector<uint8_t> run;
+  for (size_t i = 0; i < blocks.size();) {
+    const int64_t begin = blocks[i].position;
+    run.clear();
+    while (i < blocks.size() && blocks[i].position == begin + std::ssize(run) &&
+           blocks[i].size <= kMaxShortBlock && run.size() < kMaxRun) {
+      const RecordHeader head = RecordHeader::Deleted(m_header, blocks[i].size);
+      const size_t end = run.size() + blocks[i].size;
+      run.insert(run.end(), head.Bytes().begin(), head.Bytes().end());
+      run.resize(end);
+      ++i;
+    }
+    const bool isMarked = run.empty() ? MarkFreeSpace(blocks[i++])
+                                      : m_records.WriteUnused(begin, std::ssize(run), {run});
+    if (!isMarked) return false;
+  }
+  return true;
+}
+
 // Until the entries are on the disk, a power cut can bring back the row that the record held.
 void TableSubfile::HoldBack(FreeBlock block) {
   Guarded([&] {
@@ -352,10 +375,7 @@ bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (!isSynced && !m_records.Flush()) return FailInDataFile();
   if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
   if (!MarkAsChanging()) return false;
-  for (const FreeBlock block : blocks) {
-    if (!MarkFreeSpace(block)) return FailInDataFile();
-  }
-  if (!m_records.Flush()) return FailInDataFile();
+  if (!MarkFreeSpaces(blocks) || !m_records.Flush()) return FailInDataFile();
   for (const FreeBlock block : blocks) ListFreeSpace(block);
   return true;
 }
