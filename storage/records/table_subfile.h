@@ -197,6 +197,7 @@ class TableSubfile {
   bool Repair();
   bool DropRow(int32_t objectId);
   bool DropTornEntries();
+  bool Revive(const Record& record);
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.

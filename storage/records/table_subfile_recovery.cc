@@ -125,6 +125,10 @@ bool TableSubfile::Repair() {
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     if (probe == Probe::kLive && !IsLost(record)) continue;
+    if (probe == Probe::kDeleted && m_ordersWrites) {
+      if (!Revive(record)) return false;
+      continue;
+    }
     if (!DropRow(objectId)) return false;
     hasLostRows = true;
   }
@@ -139,6 +143,18 @@ bool TableSubfile::DropRow(int32_t objectId) {
   ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
   if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
   --m_header.rowCount;
+  return true;
+}
+
+// Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
+// so in the tables that order them now, and a power cut could then keep the mark and the entry. The
+// record still holds the row as it was.
+bool TableSubfile::Revive(const Record& record) {
+  uint8_t length[sizeof record.length];
+  StoreLittleEndian<int32_t>(length, record.length);
+  if (!m_records.Overwrite(record.position, {length})) return FailInDataFile();
+  m_hasOverwritten = true;
+  NoteStored(record);
   return true;
 }
 
