@@ -12,6 +12,8 @@ inline constexpr char16_t kMarkerFileName[] = u"kvt";
 inline constexpr char16_t kTimestampsFileName[] = u"timestamps";
 // Of the note of a change of a dataset; see catalog/datasets/change_note.h.
 inline constexpr char16_t kNotePattern[] = u"{*}.*.pending";
+// Of the notes of what may be torn after a power cut; see storage/records/unsynced_note.h.
+inline constexpr char16_t kUnsyncedNotePattern[] = u"*.unsynced";
 
 // Locks on this name stand for the workspace as a whole.
 inline constexpr char16_t kWorkspaceLockName[] = u"_kvt";

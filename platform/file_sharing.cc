@@ -118,37 +118,6 @@ int TryFlock(int descriptor) {
   return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
 }
 
-// Held for a few system calls at a time. A flock, as that can be exclusive on a descriptor that
-// only reads; on a network file system such a descriptor has to pass without.
-class Gate {
- public:
-  explicit Gate(const SharedFileHandle& handle)
-      : m_handle(handle), m_error(WaitWhileBusy([this] { return TryToEnter(); })) {}
-  Gate(const Gate&) = delete;
-  Gate& operator=(const Gate&) = delete;
-  ~Gate() {
-    if (m_handle.onNetwork) {
-      SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kNone);
-    } else {
-      flock(m_handle.descriptor, LOCK_UN);
-    }
-  }
-
-  int Error() const { return m_error; }
-
- private:
-  int TryToEnter() const {
-    if (m_handle.onNetwork) {
-      const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
-      return error == EBADF ? 0 : error;
-    }
-    return TryFlock(m_handle.descriptor);
-  }
-
-  const SharedFileHandle& m_handle;
-  int m_error;
-};
-
 // Tells a missing file from a missing folder.
 int NotFoundError(const std::string& name) {
   const size_t separator = name.rfind('/');
@@ -194,7 +163,7 @@ int CreationFlags(FileDisposition disposition) {
 
 int JoinOpeners(const std::string& name, const SharedFileHandle& handle, FileAccess access,
                 FileShare share, bool empty) {
-  const Gate gate(handle);
+  const FileGate gate(handle);
   if (gate.Error() != 0) return gate.Error();
   int64_t size = 0;
   if (!IsNameOfFile(name, handle, &size)) return kStartAgain;
@@ -223,7 +192,7 @@ int ChangeName(const std::string& name, Change change) {
       handle = writable;
     }
     {
-      const Gate gate(handle);
+      const FileGate gate(handle);
       error = gate.Error();
       if (error == 0) {
         error = IsNameOfFile(name, handle, nullptr) ? change(handle, mode) : kStartAgain;
@@ -265,6 +234,27 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 }
 
 }  // namespace
+
+// A flock, as that can be exclusive on a descriptor that only reads; on a network file system such
+// a descriptor has to pass without.
+FileGate::FileGate(const SharedFileHandle& handle)
+    : m_handle(handle), m_error(WaitWhileBusy([this] { return TryToEnter(); })) {}
+
+FileGate::~FileGate() {
+  if (m_handle.onNetwork) {
+    SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kNone);
+  } else {
+    flock(m_handle.descriptor, LOCK_UN);
+  }
+}
+
+int FileGate::TryToEnter() const {
+  if (m_handle.onNetwork) {
+    const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
+    return error == EBADF ? 0 : error;
+  }
+  return TryFlock(m_handle.descriptor);
+}
 
 std::string NativeFileName(std::u16string_view name) {
   if (name.find(u'\0') != std::u16string_view::npos) return {};
@@ -359,7 +349,7 @@ int DeleteSharedFile(const std::string& name) {
 }
 
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name) {
-  const Gate gate(handle);
+  const FileGate gate(handle);
   if (gate.Error() != 0) return gate.Error();
   if (!IsNameOfFile(name, handle, nullptr)) return ENOENT;
   return HasOtherOpeners(handle) ? EBUSY : ErrorOf(unlink(name.c_str()));

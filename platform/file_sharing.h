@@ -65,6 +65,25 @@ void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string&
 bool IsNameOfFile(const std::string& name, const SharedFileHandle& handle, int64_t* size);
 bool HasOtherOpeners(const SharedFileHandle& handle);
 
+// Held for a few system calls at a time, by one opener of a file. Openers, deleters and those who
+// move or replace the file wait for it, so do none of that meanwhile.
+class FileGate {
+ public:
+  explicit FileGate(const SharedFileHandle& handle);
+  FileGate(const FileGate&) = delete;
+  FileGate& operator=(const FileGate&) = delete;
+  ~FileGate();
+
+  // EBUSY when somebody has held it for longer than anybody should.
+  int Error() const { return m_error; }
+
+ private:
+  int TryToEnter() const;
+
+  const SharedFileHandle& m_handle;
+  int m_error;
+};
+
 int DeleteSharedFile(const std::string& name);
 // The same for the file of `handle`, whose own opening is not in the way. Its byte locks stay.
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name);

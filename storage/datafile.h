@@ -20,6 +20,7 @@ namespace tabrinx {
 
 class InsertBuffer;
 struct MTKeyCount;
+class UnsyncedFiles;
 
 // The numbers are stored in the catalogue's list of tables.
 enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };
@@ -108,6 +109,17 @@ class Datafile {
   // Makes the files from a copy of `fields` and leaves the table open for writing. The empty
   // keyword means DEFAULTS. Needs no lock, since nobody else knows the table yet.
   virtual HRESULT Create(IFields* fields, std::u16string_view keyword) = 0;
+  // For the system tables, on which all others depend. Every change of a row waits for the disk, so
+  // that a power cut can take back whole changes only, the latest ones first, and never harms
+  // another row. After Flush, or once the last write lock is given back, all rows are on the disk.
+  // What else Close would wait for is entered in `rest`, which must outlive the table. Until that
+  // is synced, a power cut can leave counts and indexes that are older than the rows.
+  virtual void OrderWrites(UnsyncedFiles* /*rest*/) {}
+  // Says that there was such a power cut, or that it is over and done with. While it is on, counts
+  // are taken from the rows, and no index answers. Holds from the next Open or Refresh.
+  virtual void SetMayBeTorn(bool /*on*/) {}
+  // Stores such counts, and builds all indexes anew. Needs the write lock.
+  virtual HRESULT Repair() { return S_OK; }
   // Before Create: the caller knows that no file is named after the table, so none is looked for.
   void ExpectNoOldFiles() { m_hasNoOldFiles = true; }
   // On an open table: raises the mode, never lowers it, and refreshes.
@@ -119,6 +131,9 @@ class Datafile {
   // The same for a read lock that has just been granted. Keeps the caches if it can tell that
   // nobody has written since the last such call.
   virtual HRESULT RefreshForReading() { return Refresh(); }
+  // Due before the first write lock after an opening for writing: some of the waits for the disk
+  // that the first change needs, which are then made while nobody has to wait for this process.
+  virtual void PrepareForWriting() {}
   // Ends a run of changes; due before the last write lock is given back. Cheap without changes.
   virtual HRESULT Flush() = 0;
   // Says that a field of the table's own field set was altered in place.

@@ -17,14 +17,6 @@ HRESULT RunToTheEnd(const DatasetChange::Steps& steps) {
   return FirstFailure(Guarded([&] { return CatchXmlException(steps); }), S_OK);
 }
 
-// Closing is what waits for the disk, and only if anything was written.
-HRESULT Sync(Datafile& table) {
-  const HRESULT result = table.Close();
-  // For other users of the object. After a failure the catalogue opens it when it is next needed.
-  table.Open(table.GetOpenMode());
-  return result;
-}
-
 }  // namespace
 
 DatasetChange::DatasetChange(ExtendedCatalog* catalog)
@@ -65,7 +57,12 @@ HRESULT DatasetChange::Run(const ChangeNote& note, const Steps& steps) {
   HRESULT result = WriteNote(m_folder, note);
   if (SUCCEEDED(result)) result = RunToTheEnd(steps);
   const ErrorSilencer silencer;
-  Guarded([&] { return Finish(note); });
+  Guarded([&] {
+    // First what has decided. A power cut could keep the item of a deleted feature dataset, and
+    // lose the row that says where it lies.
+    RETURN_IF_FAILED(SyncItemTables());
+    return Finish(note);
+  });
   return result;
 }
 
@@ -75,7 +72,6 @@ HRESULT DatasetChange::RunWithoutNote(const Steps& steps) {
   // The row is written. A failure from here on does not take it back.
   const ErrorSilencer silencer;
   UnlockItemTables();
-  Guarded([&] { return SyncItemTables(); });
   return result;
 }
 
@@ -87,12 +83,11 @@ HRESULT DatasetChange::Repair(const ChangeNote& note) {
 HRESULT DatasetChange::Finish(const ChangeNote& note) {
   RETURN_IF_FAILED(LockItemTables());
   const HRESULT settled = Settle(*m_catalog, note);
+  // This waits for the disk. If the note went before, a power cut could keep that and lose the
+  // rows.
   const HRESULT unlocked = UnlockItemTables();
-  // Before the note goes, or a power cut could keep that and lose the rows.
-  const HRESULT synced = SyncItemTables();
   RETURN_IF_FAILED(settled);
   RETURN_IF_FAILED(unlocked);
-  RETURN_IF_FAILED(synced);
   // A table that does not open holds nobody up, but is looked at again.
   if (settled == S_OK) DeleteNote(m_folder, note);
   return S_OK;
@@ -109,8 +104,8 @@ HRESULT DatasetChange::UnlockItemTables() {
 }
 
 HRESULT DatasetChange::SyncItemTables() {
-  const HRESULT relationships = Sync(*m_relationships);
-  return FirstFailure(relationships, Sync(*m_items));
+  const HRESULT relationships = m_relationships->Flush();
+  return FirstFailure(relationships, m_items->Flush());
 }
 
 HRESULT ChangeDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation) {

@@ -131,6 +131,10 @@ HRESULT LockManager::OpenMarker() {
   return S_OK;
 }
 
+bool LockManager::IsOnlyUser() {
+  return m_marker >= 0 && GetSet(kWorkspaceLockName).IsOnlyHolder(m_marker);
+}
+
 HRESULT LockManager::RequireWritable() {
   RETURN_IF_FAILED(OpenMarker());
   return m_readOnly ? ReportLockError(m_folder, kWorkspaceLockName, kWrite, E_ACCESSDENIED) : S_OK;

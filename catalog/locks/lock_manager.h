@@ -67,6 +67,8 @@ class LockManager {
   }
   // Whether any lock but the shared schema lock is held on the table.
   bool KeepsWritersOut(std::u16string_view table) const;
+  // Whether nobody else has the workspace open just now. False also where that cannot be told.
+  bool IsOnlyUser();
   // kErrWorkspaceReadOnly, with a record, where no write lock would ever be granted.
   HRESULT RequireWritable();
   // Who holds schema locks on the table, this manager included: the exclusive one alone if there

@@ -20,6 +20,7 @@
 #include "catalog/locks/table_lock_set.h"
 #include "catalog/system_names.h"
 #include "platform/little_endian.h"
+#include "storage/records/unsynced_note.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 
@@ -153,7 +154,12 @@ HRESULT MarkerClaim::ClaimForCreation() {
 
 bool MarkerClaim::IsIncomplete() { return SaysIncomplete(m_file, m_folder); }
 
-HRESULT MarkerClaim::MarkIncomplete() { return Store(m_file, kIncomplete); }
+// Its name must be on the disk before any other file of the workspace. After a power cut nobody
+// would dare to touch files that have no marker.
+HRESULT MarkerClaim::MarkIncomplete() {
+  RETURN_IF_FAILED(Store(m_file, kIncomplete));
+  return File::SyncFolder(m_folder) ? S_OK : kErrFileIo;
+}
 
 HRESULT MarkerClaim::MarkComplete() { return Store(m_file, kComplete); }
 
@@ -165,10 +171,13 @@ void MarkerClaim::DeleteWorkspaceFiles() {
   for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
     File::Delete(notes.GetFullPath());
   }
+  File::Delete(UnsyncedNote::PathFor(m_folder / kMarkerFileName));
   DeleteDeadLockFiles(m_folder);
 }
 
 bool MarkerClaim::DeleteMarker(bool andFolder) {
+  // The same holds for files that come back because their deletion was not on the disk.
+  File::SyncFolder(m_folder);
   // Others may have it open for a moment, to find that there is no workspace.
   const HRESULT deleted = Retry([&] {
     if (m_file.DeleteWhileOpen()) return S_OK;

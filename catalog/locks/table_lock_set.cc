@@ -91,4 +91,9 @@ void TableLockSet::SetCount(int marker, LockKind kind, int32_t count) {
   SetBytes(marker, NeededBytes());
 }
 
+// Every kind of lock takes the last byte.
+bool TableLockSet::IsOnlyHolder(int marker) const {
+  return TestByteLock(marker, m_firstByte + kByteCount - 1, 1) == 0;
+}
+
 }  // namespace tabrinx

@@ -50,6 +50,8 @@ class TableLockSet {
   HRESULT Acquire(int marker, LockKind kind);
   // Changes the count of a kind that is held; at 0 the bytes are given back.
   void SetCount(int marker, LockKind kind, int32_t count);
+  // Whether no other manager holds any lock on the table.
+  bool IsOnlyHolder(int marker) const;
 
  private:
   static constexpr size_t kKindCount = 5;

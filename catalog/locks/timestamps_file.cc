@@ -24,7 +24,9 @@ HRESULT TimestampsFile::Create(const Path& folder) {
   m_file = File(folder / kTimestampsFileName);
   m_isReadonly = false;
   if (m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kCreateAlways)) {
-    m_file.WriteAt(0, std::vector<uint8_t>(kCounterCount * sizeof(int32_t), 0xFF));
+    const bool isWritten =
+        m_file.WriteAt(0, std::vector<uint8_t>(kCounterCount * sizeof(int32_t), 0xFF));
+    if (isWritten) m_file.Flush();
   }
   return ResultFromFileError(m_file.GetErrorCode());
 }

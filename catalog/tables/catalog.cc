@@ -14,7 +14,8 @@
 
 namespace tabrinx {
 
-Catalog::Catalog(const Path& folder) : m_folder(folder), m_locks(folder) {}
+Catalog::Catalog(const Path& folder)
+    : m_folder(folder), m_locks(folder), m_note(folder / kMarkerFileName) {}
 
 Catalog::~Catalog() { Close(); }
 
@@ -24,7 +25,14 @@ HRESULT Catalog::Create(Release release) {
   RETURN_IF_FAILED(marker.ClaimForCreation());
   const HRESULT result = Guarded([&] {
     RETURN_IF_FAILED(marker.MarkIncomplete());
-    RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    // Nothing counts before the workspace is marked as complete, so each file is waited for once.
+    {
+      const SyncDeferral deferral(&m_unsynced);
+      RETURN_IF_FAILED(CreateWorkspaceFiles(release));
+    }
+    if (!m_unsynced.Sync()) return kErrFileIo;
+    // For the name of the workspace itself. The folder around it need not be open to reading.
+    File::SyncFolder(m_folder / u"..");
     return marker.MarkComplete();
   });
   if (SUCCEEDED(result)) return S_OK;
@@ -43,8 +51,6 @@ HRESULT Catalog::CreateWorkspaceFiles(Release release) {
   RETURN_IF_FAILED(CreateSystemTables(release));
   m_counters = BuildCounterMap(IsReleaseAtLeast(release, kItemTablesRelease));
   RETURN_IF_FAILED(FillSystemTables(release));
-  // For the name of the workspace itself. The folder around it need not be open to reading.
-  File::SyncFolder(m_folder / u"..");
   // From here on it is open for writing only while it is being changed.
   m_systemCatalog->Close();
   return m_systemCatalog->Open(OpenMode::kReadOnly);
@@ -66,6 +72,7 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   const bool isWritable = locked == S_OK;
   if (isWritable) DeleteDeadLockFiles(m_folder);
   m_timestamps.Open(m_folder);
+  m_mayBeTorn = UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName).has_value();
 
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
   RETURN_IF_FAILED(lock.Acquire());
@@ -81,9 +88,12 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   if (const HRESULT result = readListOfTables(); FAILED(result))
     return ReportError(result, kSystemCatalogTable);
   lock.Release();
-  // No opening fails for this: the next change of the tables tries again.
+  // No opening fails for these: the next change of the tables tries again.
   const ErrorSilencer silencer;
-  if (isWritable) SweepDeletedTables();
+  if (isWritable) {
+    RepairSystemTables();
+    SweepDeletedTables();
+  }
   return S_OK;
 }
 
@@ -107,6 +117,7 @@ HRESULT Catalog::Close() {
   }
   m_systemCatalog = nullptr;
   m_tables.clear();
+  result = FirstFailure(result, Guarded([&] { return LeaveNotes(); }));
   m_counters.clear();
   m_timestamps.Close();
   m_locks.Close();

@@ -16,8 +16,10 @@
 #include "catalog/tables/release_table.h"
 #include "platform/guid.h"
 #include "storage/datafile.h"
+#include "storage/records/unsynced_note.h"
 #include "storage/table_catalog.h"
 #include "system/files/paths.h"
+#include "system/files/unsynced_files.h"
 
 namespace tabrinx {
 
@@ -85,9 +87,10 @@ class Catalog : public TableCatalog {
   // when the folder stays because it has files that are not a workspace's.
   static HRESULT DeleteIncompleteWorkspace(const Path& folder);
 
-  // Compacts every table of the standard format that nobody else has locked, and at last the list
-  // of tables. Removes delta companions that are not in use, and the labels of dead locks. Stops at
-  // the first table whose compaction fails (compaction.cc).
+  // Repairs the system tables, which heals what a power cut did to them under an earlier version.
+  // Then compacts every table of the standard format that nobody else has locked, and at last the
+  // list of tables. Removes delta companions that are not in use, and the labels of dead locks.
+  // Stops at the first table whose compaction fails (compaction.cc).
   HRESULT CompactDatabase();
 
   std::u16string GetPath() const override { return m_folder.Text(); }
@@ -226,6 +229,15 @@ class Catalog : public TableCatalog {
   HRESULT BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* survey = nullptr);
   HRESULT ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim);
 
+  // What a power cut can do to the system tables (system_table_repair.cc).
+  HRESULT BeginSystemChange();
+  HRESULT EndSystemChange(Datafile& table);
+  HRESULT LeaveNotes();
+  HRESULT RepairSystemTables();
+  HRESULT RepairAllSystemTables();
+  HRESULT RepairEachSystemTable();
+  HRESULT RepairSystemTable(std::u16string_view name);
+
   HRESULT CreateSystemTables(Release release);
   HRESULT CreateSystemCatalog(IFields* fields, Datafile** table);
   HRESULT CreateSystemTable(const SystemTableDescriptor& descriptor);
@@ -235,6 +247,12 @@ class Catalog : public TableCatalog {
   Path m_folder;
   int32_t m_version = 0;
   LockManager m_locks;
+  // Stands while m_unsynced may have files, those of system tables.
+  UnsyncedNote m_note;
+  UnsyncedFiles m_unsynced;
+  // A power cut has left the note, and nobody has repaired the system tables yet.
+  bool m_mayBeTorn = false;
+  bool m_isRepairing = false;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
   // Shared by the compressed tables; null before the first.

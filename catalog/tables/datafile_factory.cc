@@ -1,6 +1,7 @@
 // Catalog: the class for each format of table.
 
 #include "catalog/tables/catalog.h"
+#include "catalog/tables/system_tables.h"
 #include "cdfutilitylib/reader/block_cache.h"
 #include "cdfutilitylib/table/compressed_datafile.h"
 #include "storage/standard/standard_datafile.h"
@@ -14,6 +15,10 @@ HRESULT Catalog::CreateDatafile(std::u16string_view name, std::u16string_view fi
   switch (format) {
     case DatafileFormat::kStandard:
       *table = std::make_unique<StandardDatafile>(this, name, fileName);
+      if (IsBuiltinTable(name)) {
+        (*table)->OrderWrites(&m_unsynced);
+        (*table)->SetMayBeTorn(m_mayBeTorn);
+      }
       return S_OK;
     case DatafileFormat::kVirtual:
       *table = std::make_unique<VirtualDatafile>(this, name, fileName);

@@ -12,10 +12,10 @@ namespace tabrinx {
 SystemCatalogWriter::SystemCatalogWriter(TableCatalog* catalog, Datafile* table)
     : m_table(table), m_lock(catalog, kSystemCatalogTable, LockKind::kWrite) {}
 
-// Closing waits for the disk. A table whose row was lost in a power cut would be lost with it.
 SystemCatalogWriter::~SystemCatalogWriter() {
   if (!m_begun) return;
   m_lock.Release();
+  // That is the only way back to the lower mode.
   m_table->Close();
   // After a failure the next look-up opens it.
   Guarded([&] { return m_table->Open(m_previousMode); });

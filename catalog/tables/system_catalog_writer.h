@@ -13,7 +13,8 @@ enum SystemCatalogColumn { kTableIdColumn, kTableNameColumn, kFileFormatColumn }
 inline constexpr int32_t kSystemCatalogId = 1;
 
 // The Catalog's way to change KVT_SystemCatalog: holds its write lock, and has it open for writing,
-// from Begin to the end of the scope. What is looked up in between stays true.
+// from Begin to the end of the scope. What is looked up in between stays true, and what was written
+// is on the disk afterwards.
 class SystemCatalogWriter {
  public:
   // `table` is null for a catalogue that is not open.
@@ -29,6 +30,8 @@ class SystemCatalogWriter {
   HRESULT SetFormat(int32_t tableId, DatafileFormat format);
   // Succeeds also when there is no such row.
   HRESULT Delete(int32_t tableId);
+  // Waits until the rows are on the disk.
+  HRESULT Sync() { return m_table->Flush(); }
 
  private:
   HRESULT Update(int32_t tableId, SystemCatalogColumn column, const Variant& value);

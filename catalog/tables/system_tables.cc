@@ -515,6 +515,8 @@ std::span<const SystemTableDescriptor> CoreSystemTableList() { return kCoreSyste
 std::span<const SystemTableDescriptor> SystemTableList() { return kSystemTables; }
 
 bool IsBuiltinTable(TextView name) {
+  // Asked at every write lock.
+  if (!StartsWithNoCase(name, kSystemTablePrefix)) return false;
   for (const auto list : {CoreSystemTableList(), SystemTableList()}) {
     for (const SystemTableDescriptor& table : list) {
       if (EqualsNoCase(name, table.name) && table.releases.Contains(kCurrentRelease)) return true;

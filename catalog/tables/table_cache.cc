@@ -5,6 +5,7 @@
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/system_catalog_writer.h"
+#include "catalog/tables/system_tables.h"
 #include "platform/guarded.h"
 #include "system/objects/error_manager.h"
 
@@ -198,7 +199,16 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   // Under any lock but the shared schema lock, no other process has written.
   const bool needsRefresh =
       kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
+  if (Datafile* table = FindCachedTable(name); table != nullptr && kind == LockKind::kWrite) {
+    table->PrepareForWriting();
+  }
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
+  if (kind == LockKind::kWrite && IsBuiltinTable(name)) {
+    if (const HRESULT result = BeginSystemChange(); FAILED(result)) {
+      m_locks.FreeLock(name, kind);
+      return result;
+    }
+  }
   Datafile* table = needsRefresh ? FindCachedTable(name) : nullptr;
   if (table == nullptr || !table->IsOpen()) return S_OK;
   const HRESULT result = Guarded(
@@ -210,7 +220,10 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
 HRESULT Catalog::FreeTableLock(std::u16string_view name, LockKind kind) {
   const bool isLastWriteLock = kind == LockKind::kWrite && m_locks.GetLockCount(name, kind) == 1;
   Datafile* table = isLastWriteLock ? FindCachedTable(name) : nullptr;
-  const HRESULT flushed = table != nullptr ? table->Flush() : S_OK;
+  HRESULT flushed = table != nullptr ? table->Flush() : S_OK;
+  if (table != nullptr && IsBuiltinTable(name)) {
+    flushed = FirstFailure(flushed, Guarded([&] { return EndSystemChange(*table); }));
+  }
   // The files are then as after a kill, and a read lock that stays would never bring a refresh.
   if (FAILED(flushed)) Guarded([&] { return table->Refresh(); });
   return FirstFailure(flushed, m_locks.FreeLock(name, kind));

@@ -110,7 +110,12 @@ bool Catalog::MayHoldRows(int32_t tableId) {
   int64_t size = 0;
   if (File(path).GetSize(&size) && size <= FileHeader::kSize) return false;
   TableSubfile rowFile(path);
-  return !rowFile.Open(eReadOnly) || rowFile.GetMaxObjectID() > 0 || rowFile.GetRowCount() > 0;
+  if (rowFile.Open(eReadOnly)) return rowFile.GetMaxObjectID() > 0 || rowFile.GetRowCount() > 0;
+  // After a power cut the new files need not fit together, but none of them has ever counted a row.
+  RecordFile records;
+  FileHeader header;
+  return !records.Open(path, eReadOnly, FileShare::kReadWrite, FileDisposition::kOpenExisting) ||
+         !records.Reload(&header) || header.rowCount != 0;
 }
 
 // Replaces an earlier companion of the same table.
@@ -183,6 +188,8 @@ HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
   // Otherwise a power cut could bring the row file back, without its row or its other files.
   if (!File::SyncFolder(m_folder)) return ReportError(kErrFileIo, m_folder.Text());
   RETURN_IF_FAILED(writer.Delete(tableId));
+  // Otherwise it could bring back the row without any files.
+  RETURN_IF_FAILED(writer.Sync());
   DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
   const Path last = DeletedRowFilePath(tableId);
   const std::vector<std::u16string> names = ListTableFiles(last);
@@ -194,8 +201,9 @@ HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
     const bool isGone = file.IsDirectory() ? File::RemoveDirectoryTree(file) : File::Delete(file);
     areOthersGone = areOthersGone && isGone;
   }
-  // Otherwise it stays, so that the next change of the tables tries again.
-  if (areOthersGone) File::Delete(last);
+  // Otherwise it stays, so that the next change of the tables tries again. The same is due when a
+  // power cut brings the others back.
+  if (areOthersGone && File::SyncFolder(m_folder)) File::Delete(last);
   return S_OK;
 }
 

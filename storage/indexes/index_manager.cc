@@ -116,6 +116,7 @@ HRESULT IndexManager::ReadDefinitions() {
 HRESULT IndexManager::WriteDefinitions(std::span<const IndexDefinition> definitions, bool force) {
   RETURN_IF_FAILED(m_readResult);
   std::vector<uint8_t> bytes = SerializeIndexDefinitions(definitions);
+  if (!force && bytes == m_storedDefinitions) return S_OK;
   if (force || m_table->CatalogVersion() >= kFirstVersionWithDefinitionFiles) {
     RETURN_IF_FAILED(WriteIndexDefinitionFile(m_definitionPath, bytes, m_rowFile));
   }

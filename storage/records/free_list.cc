@@ -117,10 +117,15 @@ void FreeList::ReadHeader() {
   if (reader.Read<uint32_t>() > kVersion) m_state = State::kNewerFormat;
   m_pageCount = static_cast<int32_t>(pageCount);
   m_freePageHead = reader.Read<int32_t>();
+  bool makesSense = IsLinkToPage(m_freePageHead);
   for (Category& category : m_categories) {
     category.firstPage = reader.Read<int32_t>();
     category.blockCount = reader.Read<uint32_t>();
+    makesSense = makesSense && IsLinkToPage(category.firstPage);
   }
+  // Nobody waits for this file, so after a power cut a page can lie where the header belongs. That
+  // must not pass for a newer format, which would keep the table from being changed.
+  if (!makesSense) MarkDamaged();
 }
 
 void FreeList::WriteHeader() {

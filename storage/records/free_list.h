@@ -69,6 +69,7 @@ class FreeList {
     bool dirty = false;
   };
 
+  bool IsLinkToPage(int32_t link) const { return link >= kNoPage && link < m_pageCount; }
   void ReadHeader();
   void WriteHeader();
   FreePage* GetPage(int32_t index);

@@ -85,6 +85,7 @@ bool RecordFile::Reload(FileHeader* header) {
   std::array<uint8_t, FileHeader::kSize> bytes;
   bool read = m_file.ReadAt(0, bytes.data(), bytes.size());
   if (!m_file.IsCurrent(&m_size)) {
+    m_wasReplaced = true;
     read = m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting) &&
            m_file.ReadAt(0, bytes.data(), bytes.size()) && m_file.GetSize(&m_size);
   }

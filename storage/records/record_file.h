@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/file_mapping.h"
@@ -52,6 +53,11 @@ class RecordFile {
   bool WriteHeader(const FileHeader& header);
   bool WriteVersion(uint32_t version);
   bool WriteTableHeaderPosition(int64_t position);
+
+  // See File::IsWritten.
+  bool IsWritten(int64_t position, int64_t size) const { return m_file.IsWritten(position, size); }
+  // Whether Reload() has turned to another file since this was last asked.
+  bool TakeWasReplaced() { return std::exchange(m_wasReplaced, false); }
 
   // The `size` bytes at `position`, valid until the next call; null when they cannot be read.
   const uint8_t* View(int64_t position, int64_t size) {
@@ -120,6 +126,7 @@ class RecordFile {
   SubfileMode m_mode = eReadOnly;
   FileShare m_share = FileShare::kReadWrite;
   int64_t m_size = 0;
+  bool m_wasReplaced = false;
 
   std::array<Window, kReadAheadWindows + 1> m_windows;
   size_t m_currentWindow = 0;

@@ -16,6 +16,9 @@
 //
 // A new block takes the place of the bitmap, and without a bitmap no row can be found. So the new
 // bitmap is first staged further on, where it ends the file; then come the block and the header.
+// Nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then follows
+// from the number of blocks, as no block is missing between others. Where one is, the file is
+// written aside for each new block.
 
 #include <algorithm>
 #include <array>
@@ -48,16 +51,6 @@ std::vector<uint8_t> EncodeBitmap(const BitSet& blocks) {
   return bytes;
 }
 
-BitSet WithBlock(BitSet blocks, int32_t block) {
-  if (block == blocks.GetSize()) {
-    blocks.Grow(1, /*setNew=*/true);
-  } else {
-    if (block > blocks.GetSize()) blocks.SetSize(block + 1);
-    blocks.Set(block);
-  }
-  return blocks;
-}
-
 }  // namespace
 
 Path RowOffsetIndex::PathFor(const Path& dataFilePath) {
@@ -80,9 +73,30 @@ int64_t RowOffsetIndex::PlaceOfOrdinal(int64_t ordinal) const {
   return kHeaderSize + ordinal * BytesPerBlock();
 }
 
-int64_t RowOffsetIndex::PlaceOfBlock(int32_t block) const {
+int64_t RowOffsetIndex::OrdinalOf(int32_t block) const {
   const bool allPresent = m_blocks.GetSetCount() == m_blocks.GetSize();
-  return PlaceOfOrdinal(allPresent ? block : m_blocks.CountSetUpTo(block) - 1);
+  return allPresent ? block : m_blocks.CountSetUpTo(block) - 1;
+}
+
+bool RowOffsetIndex::ReadBlock(int64_t ordinal, uint8_t* entries) {
+  const int64_t place = PlaceOfOrdinal(ordinal);
+  if (!m_mayBeTorn) return Check(m_file.ReadAt(place, entries, BytesPerBlock()));
+  size_t count = 0;
+  if (!Check(m_file.ReadAt(place, entries, BytesPerBlock(), &count))) return false;
+  std::fill(entries + count, entries + BytesPerBlock(), 0);
+  DropOldBitmap(ordinal, {entries, static_cast<size_t>(BytesPerBlock())});
+  return true;
+}
+
+// A block takes the place of the bitmap of those before it, which a power cut can bring back.
+void RowOffsetIndex::DropOldBitmap(int64_t ordinal, std::span<uint8_t> entries) const {
+  ByteReader reader(entries);
+  const int64_t words = reader.Read<uint32_t>();
+  const int64_t bitCount = reader.Read<uint32_t>();
+  const int64_t setCount = reader.Read<uint32_t>();
+  if (ordinal == 0 || bitCount != ordinal || setCount != ordinal || words > kMaxBlocks) return;
+  const int64_t size = kBitmapHeaderSize + words * kWordSize;
+  std::ranges::fill(entries.first(std::min<size_t>(size, entries.size())), 0);
 }
 
 bool RowOffsetIndex::Create(const Path& path, FileDisposition disposition, int32_t offsetWidth) {
@@ -130,6 +144,17 @@ bool RowOffsetIndex::Reload(int32_t offsetWidth) {
   return true;
 }
 
+BitSet RowOffsetIndex::WithBlock(int32_t block) const {
+  BitSet blocks = m_blocks;
+  if (block == blocks.GetSize()) {
+    blocks.Grow(1, /*setNew=*/true);
+  } else {
+    if (block > blocks.GetSize()) blocks.SetSize(block + 1);
+    blocks.Set(block);
+  }
+  return blocks;
+}
+
 bool RowOffsetIndex::ReadLayout() {
   std::array<uint8_t, kHeaderSize> bytes;
   if (!Check(m_file.ReadAt(0, bytes.data(), bytes.size()))) return false;
@@ -143,9 +168,12 @@ bool RowOffsetIndex::ReadLayout() {
 
   int64_t end = 0;
   std::optional<BitSet> blocks = ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, &end);
-  m_bitmapDisplaced = !blocks;
+  m_bitmapDisplaced = !blocks || m_mayBeTorn;
   if (blocks) {
     m_blocks = std::move(*blocks);
+  } else if (m_mayBeTorn) {
+    // Only a table without gaps writes over its bitmap before a new one is on the disk.
+    m_blocks = BitSet(BitSet::Raw{.bitCount = blockCount, .setCount = blockCount});
   } else if (!ReadStagedBitmap(blockCount)) {
     return Fail(kFileReadFailed);
   }
@@ -198,15 +226,15 @@ bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
   return false;
 }
 
-bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount) {
+bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount, int32_t entryCount) {
   std::array<uint8_t, kHeaderSize> bytes;
   uint8_t* field = bytes.data();
-  for (const int32_t value : {int32_t{kVersion}, blockCount, m_entryCount, m_offsetWidth}) {
+  for (const int32_t value : {int32_t{kVersion}, blockCount, entryCount, m_offsetWidth}) {
     StoreLittleEndian<int32_t>(field, value);
     field += sizeof value;
   }
   if (!file.WriteAt(0, bytes)) return Fail(file.GetErrorCode());
-  if (&file == &m_file) m_storedEntryCount = m_entryCount;
+  if (&file == &m_file) m_storedEntryCount = entryCount;
   return true;
 }
 
@@ -215,14 +243,17 @@ bool RowOffsetIndex::WriteHeader() {
   m_entryWrites = 0;
   m_trimmedFrom.reset();
   if (m_bitmapDisplaced) return Rewrite(m_blocks);
-  return m_entryCount == m_storedEntryCount || WriteCounts(m_file, m_blocks.GetSetCount());
+  return m_entryCount == m_storedEntryCount ||
+         WriteCounts(m_file, m_blocks.GetSetCount(), m_entryCount);
 }
 
 bool RowOffsetIndex::AddBlock(int32_t block) {
-  const BitSet blocks = WithBlock(m_blocks, block);
+  const BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
-  return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
+  // A bitmap with gaps cannot be derived after a power cut, so no block may take its place.
+  const bool hasGaps = blocks.GetSetCount() != blocks.GetSize();
+  return hasGaps || block != blocks.GetSize() - 1 ? Rewrite(blocks) : AppendBlock(blocks);
 }
 
 bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
@@ -251,7 +282,7 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
   m_bitmapDisplaced = true;
   if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(BytesPerBlock())) &&
              (!overlaps || m_file.WriteAt(bitmapPlace, bitmap))) ||
-      !WriteCounts(m_file, blocks.GetSetCount())) {
+      !WriteCounts(m_file, blocks.GetSetCount(), m_entryCount)) {
     return false;
   }
   m_bitmapDisplaced = false;
@@ -261,14 +292,15 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
 }
 
 // Moving blocks within the file could not be taken up again after a kill, so it is written anew.
-bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
+// The entry of `changed` gets its new position in the same step.
+bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   File copy(m_file.GetName() + u".new");
   copy.Delete();
   if (!copy.Open(FileAccess::kWrite, FileShare::kReadWrite, FileDisposition::kCreatePrivate)) {
     return Fail(copy.GetErrorCode());
   }
   int64_t size = 0;
-  bool done = CopyInto(copy, blocks) &&
+  bool done = CopyInto(copy, blocks, changed) &&
               ((copy.Flush() && copy.GetSize(&size)) || Fail(copy.GetErrorCode()));
   copy.Close();
   done = done && (File::Replace(copy.GetName(), m_file.GetName()) || Fail(File::MapLastError()));
@@ -278,9 +310,11 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
   }
 
   m_mapping.Unmap();
+  m_currentBlock = kNoBlock;
+  m_currentEntries = nullptr;
   m_blocks = blocks;
-  m_bitmapDisplaced = false;
-  m_storedEntryCount = m_entryCount;
+  m_bitmapDisplaced = m_hasUnsyncedEntries = false;
+  m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
   m_fileSize = size;
   // Either file has every row that there is so far, so a failure here takes nothing back.
   File::SyncFolder(Path(m_file.GetName()).GetDirectory());
@@ -288,7 +322,7 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks) {
 }
 
 // Writes a whole file with the given blocks: the present ones, and zeros for any other.
-bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks) {
+bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
   std::vector<uint8_t> entries(BytesPerBlock());
   int64_t oldOrdinal = 0;
   int64_t ordinal = 0;
@@ -296,15 +330,19 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks) {
        block = blocks.NextSetBit(block)) {
     if (!HasBlock(block)) {
       std::ranges::fill(entries, 0);
-    } else if (!m_file.ReadAt(PlaceOfOrdinal(oldOrdinal++), entries.data(), entries.size())) {
-      return Fail(m_file.GetErrorCode());
+    } else if (!ReadBlock(oldOrdinal++, entries.data())) {
+      return false;
+    }
+    if (changed.objectId != kNoObjectId && BlockOf(changed.objectId) == block) {
+      StoreOffset(entries.data() + OffsetInBlock(changed.objectId), m_offsetWidth,
+                  changed.position);
     }
     if (!copy.WriteAt(PlaceOfOrdinal(ordinal++), entries)) return Fail(copy.GetErrorCode());
   }
   if (!copy.WriteAt(PlaceOfOrdinal(ordinal), EncodeBitmap(blocks))) {
     return Fail(copy.GetErrorCode());
   }
-  return WriteCounts(copy, blocks.GetSetCount());
+  return WriteCounts(copy, blocks.GetSetCount(), std::max(m_entryCount, changed.objectId));
 }
 
 }  // namespace tabrinx

@@ -44,9 +44,7 @@ bool RowOffsetIndex::SelectBlock(int32_t block) {
     if (!cached.entries) {
       cached.entries = std::make_unique<uint8_t[]>(BytesPerBlock() + sizeof(int64_t));
     }
-    if (!Check(m_file.ReadAt(PlaceOfBlock(block), cached.entries.get(), BytesPerBlock()))) {
-      return false;
-    }
+    if (!ReadBlock(OrdinalOf(block), cached.entries.get())) return false;
     cached.number = block;
   }
   m_currentBlock = block;
@@ -151,13 +149,11 @@ void RowOffsetIndex::ClearReserved() {
 bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
   const int32_t block = BlockOf(objectId);
   if (m_bitmapDisplaced && !Rewrite(m_blocks)) return false;
-  if (!HasBlock(block) && !AddBlock(block)) return false;
-  // Once the entry is cleared, only the count tells that its id has been used.
-  if (position == 0 && objectId > m_storedEntryCount &&
-      !WriteCounts(m_file, m_blocks.GetSetCount())) {
-    return false;
-  }
-  if (!StoreEntry(PlaceOfBlock(block) + OffsetInBlock(objectId), position)) return false;
+  const Entry entry{objectId, position};
+  const bool isSet = m_ordersWrites && CanTearInPowerCut(objectId)
+                         ? Rewrite(WithBlock(block), entry)
+                         : SetEntryInPlace(entry);
+  if (!isSet) return false;
 
   if (const size_t slot = block % kCacheSlots;
       slot < m_cache.size() && m_cache[slot].number == block) {
@@ -165,6 +161,25 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
   }
   m_entryCount = std::max(m_entryCount, objectId);
   return true;
+}
+
+// What lies in two pages, or in a new block, whose pages are stored one by one.
+bool RowOffsetIndex::CanTearInPowerCut(int32_t objectId) const {
+  const int32_t block = BlockOf(objectId);
+  return !HasBlock(block) ||
+         !IsWrittenAtomically(PlaceOfBlock(block) + OffsetInBlock(objectId), m_offsetWidth);
+}
+
+bool RowOffsetIndex::SetEntryInPlace(Entry entry) {
+  const auto [objectId, position] = entry;
+  const int32_t block = BlockOf(objectId);
+  if (!HasBlock(block) && !AddBlock(block)) return false;
+  // Once the entry is cleared, only the count tells that its id has been used.
+  if (position == 0 && objectId > m_storedEntryCount) {
+    if (!WriteCounts(m_file, m_blocks.GetSetCount(), m_entryCount)) return false;
+  }
+  m_hasUnsyncedEntries = true;
+  return StoreEntry(PlaceOfBlock(block) + OffsetInBlock(objectId), position);
 }
 
 bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {

@@ -4,6 +4,8 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/file_mapping.h"
@@ -75,6 +77,12 @@ class RowOffsetIndex {
     int32_t number = kNoBlock;
     std::unique_ptr<uint8_t[]> entries;
   };
+  // The position of a row's record, or 0 for no row.
+  struct Entry {
+    int32_t objectId;
+    int64_t position;
+  };
+  static constexpr int32_t kNoObjectId = 0;
 
   static int32_t BlockOf(int32_t objectId) { return (objectId - 1) / kBlockEntries; }
   int64_t OffsetInBlock(int32_t objectId) const {
@@ -95,29 +103,42 @@ class RowOffsetIndex {
   bool RecountEntries();
   // The entry is in the file when this returns. A position of 0 clears it.
   bool SetEntry(int32_t objectId, int64_t position);
+  bool SetEntryInPlace(Entry entry);
+  bool CanTearInPowerCut(int32_t objectId) const;
   bool StoreEntry(int64_t place, int64_t position);
 
   // row_offset_file.cc: the header, the bitmap and the places of the blocks.
   bool Create(const Path& path, FileDisposition disposition, int32_t offsetWidth);
   bool Open(const Path& path, SubfileMode mode, FileShare share);
   void Close();
+  // See TableSubfile::SetOrdersWrites.
+  void SetOrdersWrites(bool on) { m_ordersWrites = on; }
+  void SetMayBeTorn(bool on) { m_mayBeTorn = on; }
   // Forgets what was read, turns to the file that now has the name, and reads header and bitmap.
   bool Reload(int32_t offsetWidth);
   // Ends a run of changes.
   bool WriteHeader();
   bool Flush() { return Check(m_file.Flush()); }
+  // Flush, if any entry has been set since the last call.
+  bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
   const std::u16string& GetFileName() const { return m_file.GetName(); }
 
   int64_t PlaceOfOrdinal(int64_t ordinal) const;
-  int64_t PlaceOfBlock(int32_t block) const;
+  int64_t OrdinalOf(int32_t block) const;
+  int64_t PlaceOfBlock(int32_t block) const { return PlaceOfOrdinal(OrdinalOf(block)); }
+  // The present blocks and this one.
+  BitSet WithBlock(int32_t block) const;
+  // The entries of the block that is number `ordinal` in the file.
+  bool ReadBlock(int64_t ordinal, uint8_t* entries);
+  void DropOldBitmap(int64_t ordinal, std::span<uint8_t> entries) const;
   bool ReadLayout();
   std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int64_t* end);
   bool ReadStagedBitmap(int32_t blockCount);
-  bool WriteCounts(File& file, int32_t blockCount);
+  bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
   bool AddBlock(int32_t block);
   bool AppendBlock(const BitSet& blocks);
-  bool Rewrite(const BitSet& blocks);
-  bool CopyInto(File& copy, const BitSet& blocks);
+  bool Rewrite(const BitSet& blocks, Entry changed = {kNoObjectId, 0});
+  bool CopyInto(File& copy, const BitSet& blocks, Entry changed = {kNoObjectId, 0});
   bool Fail(int32_t error);
   // Passes on the result of a call on m_file, keeping its error.
   bool Check(bool succeeded) { return succeeded || Fail(m_file.GetErrorCode()); }
@@ -125,12 +146,16 @@ class RowOffsetIndex {
   File m_file;
   SubfileMode m_mode = eReadOnly;
   FileShare m_share = FileShare::kReadWrite;
+  bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
+  bool m_hasUnsyncedEntries = false;
   int32_t m_lastError = kFileOk;
 
   int32_t m_offsetWidth = 0;
   BitSet m_blocks;
   int64_t m_fileSize = 0;
-  // Adding a block was cut short, and the bitmap is not at its place.
+  // Adding a block was cut short, and the bitmap is not at its place. Or a power cut may have left
+  // any mixture of pages. The next change writes the file anew.
   bool m_bitmapDisplaced = false;
 
   int32_t m_entryCount = 0;

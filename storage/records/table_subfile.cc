@@ -59,6 +59,7 @@ bool TableSubfile::Create(SubfileMode mode, bool temporary, int32_t offsetWidth,
       (m_offsets.Create(RowOffsetIndex::PathFor(m_path), disposition, offsetWidth) ||
        FailInOffsetFile());
   m_storedFileSize = m_header.fileSize;
+  m_isExpendable = true;
   m_needsRepair = m_swapIsUnfinished = m_offsetsAreAside = false;
   m_open = m_loaded = true;
   if (!created) Close();
@@ -74,7 +75,7 @@ bool TableSubfile::Open(SubfileMode mode, bool shareWrites) {
   Close();
   m_mode = mode;
   m_share = share;
-  m_temporary = temporary;
+  m_temporary = m_isExpendable = temporary;
   m_open = true;
   if (OpenFiles() && Load()) return true;
   Close();
@@ -107,6 +108,7 @@ bool TableSubfile::ChooseOffsetFile() {
 void TableSubfile::Close() {
   if (!m_open) return;
   WriteHeaders();
+  TakeHeldBack();
   m_records.Close();
   m_offsets.Close();
   m_open = m_loaded = false;
@@ -122,6 +124,23 @@ bool TableSubfile::Refresh() {
   return m_changing || Load();
 }
 
+void TableSubfile::SetOrdersWrites(bool on) {
+  m_ordersWrites = on;
+  m_offsets.SetOrdersWrites(on);
+}
+
+void TableSubfile::SetMayBeTorn(bool on, int64_t syncedSize) {
+  m_mayBeTorn = on;
+  m_syncedSize = syncedSize;
+  m_offsets.SetMayBeTorn(on);
+}
+
+bool TableSubfile::MayBeTorn(int32_t objectId) {
+  int64_t position = 0;
+  if (!m_mayBeTorn || !m_offsets.GetRecordPosition(objectId, &position)) return false;
+  return position >= m_syncedSize || m_offsets.CanTearInPowerCut(objectId);
+}
+
 bool TableSubfile::Touch() { return TouchFile(GetDescriptor()) || Fail(kFileWriteFailed); }
 
 bool TableSubfile::Load() {
@@ -130,6 +149,8 @@ bool TableSubfile::Load() {
   for (int attempt = 0; attempt < kLoadAttempts && !offsetsRead; ++attempt) {
     FileHeader header;
     if (!m_records.Reload(&header)) return FailInDataFile();
+    // The blocks were in another file.
+    if (m_records.TakeWasReplaced()) TakeHeldBack();
     m_swapIsUnfinished = header.version == FileHeader::kVersionDuringSwap;
     if (m_swapIsUnfinished) header.version = FileHeader::kCurrentVersion;
     const bool readable =
@@ -146,7 +167,7 @@ bool TableSubfile::Load() {
   const bool plausible = m_header.rowCount >= 0 && m_header.maxRecordSize >= 0 &&
                          m_header.rowCount <= m_offsets.m_storedEntryCount &&
                          m_header.freeSpace >= 0 && m_header.freeSpace <= m_header.fileSize;
-  m_needsRepair = m_storedFileSize != m_records.GetSize() || !plausible;
+  m_needsRepair = m_mayBeTorn || m_storedFileSize != m_records.GetSize() || !plausible;
   m_loaded = !m_needsRepair || DeriveHeader();
   return m_loaded;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -57,6 +58,28 @@ class TableSubfile {
   bool WriteHeaders();
   // WriteHeaders(), then waits until the files are on the disk.
   bool Sync();
+  // For a table of which a power cut must lose no row but the one under way, whatever it has stored
+  // of the unsynced pages: each record is on the disk before its entry is set, and the entries are
+  // before the space of an old record is used again. WriteHeaders() then returns when all rows are
+  // on the disk, and leaves only the counts to Sync(). Off at first; holds for this object.
+  void SetOrdersWrites(bool on);
+  // While it is on, Refresh() and Open() take the counts from the records instead of believing the
+  // headers: after a power cut those can be older. The next change stores them, and drops the rows
+  // that are lost. What lies before `syncedSize` in the data file was on the disk.
+  void SetMayBeTorn(bool on, int64_t syncedSize = std::numeric_limits<int64_t>::max());
+  // Whether the power cut can have harmed this row: it was written since the last sync, or its
+  // entry lies in two pages.
+  bool MayBeTorn(int32_t objectId);
+  // Makes such a change without any.
+  bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
+  // Old records stay as they are until no entry on the disk can point to them. These give their
+  // space back for new ones, at the cost of some waits for the disk. Needs the write lock. What is
+  // still held back when the table is closed is lost until it is compacted.
+  bool HoldsSpaceBack() const { return !m_heldBack.empty(); }
+  // `isSynced` when Sync() has been called since the last change of this object.
+  bool ReleaseSpace(bool isSynced);
+  // Sync() for one who has changed no row since the last one.
+  bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
   // Of the data file, for a ChangeWatch; -1 when that is closed.
@@ -172,6 +195,9 @@ class TableSubfile {
   bool MarkAsChanging();
   bool DeriveHeader();
   bool Repair();
+  bool DropRow(int32_t objectId);
+  bool DropTornEntries();
+  bool Revive(const Record& record);
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.
@@ -184,8 +210,18 @@ class TableSubfile {
   bool CanOverwrite(Record old, size_t dataSize) const;
   bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
   void NoteStored(Record record);
+  bool SyncNewRecord();
   void FreeSpace(Record record);
+  void FreeSpaceNow(FreeBlock block);
+  bool MarkFreeSpace(FreeBlock block);
+  bool MarkFreeSpaces(std::span<const FreeBlock> blocks);
+  bool SettleRows();
+  void HoldBack(FreeBlock block);
+  std::vector<FreeBlock> TakeHeldBack();
+  void HoldBackInTwo(FreeBlock block);
+  void KeepRest(FreeBlock rest);
   void ListFreeSpace(FreeBlock block);
+  bool IsLost(const Record& record) const;
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;
@@ -203,6 +239,16 @@ class TableSubfile {
   RecordFile m_records;
   RowOffsetIndex m_offsets;
   std::optional<FreeList> m_freeList;  // only within a run of changes
+  bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
+  // A record has been overwritten, which ordered writes have yet to wait for.
+  bool m_hasOverwritten = false;
+  int64_t m_syncedSize = 0;  // while m_mayBeTorn
+  // Nobody else can know the files yet, and no power cut need leave anything of them.
+  bool m_isExpendable = false;
+  // Old records to which the entries on the disk may still point.
+  std::vector<FreeBlock> m_heldBack;
+  int64_t m_heldBackSize = 0;
 
   // Always true to the records; the header in the file catches up in WriteHeaders().
   FileHeader m_header;

@@ -5,6 +5,7 @@
 // than its header says. Whoever finds it so believes the entries alone and derives the rest.
 
 #include <algorithm>
+#include <map>
 
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
@@ -41,23 +42,34 @@ bool TableSubfile::MarkAsChanging() {
 
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
+  const bool rowsSettled = SettleRows();
   m_changing = false;
   const bool listSettled = !m_freeList || m_freeList->Close();
   m_freeList.reset();
   // Whichever of the last two writes makes the lengths agree is the last of all.
-  m_loaded = (m_offsets.WriteHeader() || FailInOffsetFile()) &&
+  m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
              (listSettled || Fail(kFileWriteFailed)) &&
              ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
               FailInDataFile());
   // After a failure the files are as after a kill. Nothing is tried again: the lock may be gone.
   m_storedFileSize = m_header.fileSize;
+  if (!m_loaded) TakeHeldBack();
   return m_loaded;
 }
 
 bool TableSubfile::Sync() {
   if (!m_open) return Fail(kFileNotOpen);
-  return WriteHeaders() && (m_records.Flush() || FailInDataFile()) &&
-         (m_offsets.Flush() || FailInOffsetFile());
+  if (!WriteHeaders()) return false;
+  if (!m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.Flush()) return FailInOffsetFile();
+  m_isExpendable = m_temporary;
+  return true;
+}
+
+// After a power cut, a record can have lost any of its pages that was never stored before.
+bool TableSubfile::IsLost(const Record& record) const {
+  if (!m_mayBeTorn || EndOf(record) <= m_syncedSize) return false;
+  return !m_records.IsWritten(record.position, EndOf(record) - record.position);
 }
 
 bool TableSubfile::DeriveHeader() {
@@ -103,6 +115,8 @@ bool TableSubfile::Repair() {
 
   // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
   // come to point into some later record.
+  if (m_mayBeTorn && !DropTornEntries()) return false;
+  bool hasLostRows = false;
   for (int32_t objectId = 0;;) {
     if (!FindNextObjectID(objectId, &objectId)) return false;
     if (objectId == 0) break;
@@ -110,14 +124,64 @@ bool TableSubfile::Repair() {
     if (!m_offsets.GetRecordPosition(objectId, &record.position)) return FailInOffsetFile();
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
-    if (probe == Probe::kLive) continue;
-    ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
-    if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
-    --m_header.rowCount;
+    if (probe == Probe::kLive && !IsLost(record)) continue;
+    if (probe == Probe::kDeleted && m_ordersWrites) {
+      if (!Revive(record)) return false;
+      continue;
+    }
+    if (!DropRow(objectId)) return false;
+    hasLostRows = true;
   }
+  // Before a new record can come to lie where one of them points.
+  if (hasLostRows && !m_offsets.Flush()) return FailInOffsetFile();
   m_needsRepair = false;
   m_changing = true;
   return WriteHeaders();
+}
+
+bool TableSubfile::DropRow(int32_t objectId) {
+  ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
+  if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
+  --m_header.rowCount;
+  return true;
+}
+
+// Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
+// so in the tables that order them now, and a power cut could then keep the mark and the entry. The
+// record still holds the row as it was.
+bool TableSubfile::Revive(const Record& record) {
+  uint8_t length[sizeof record.length];
+  StoreLittleEndian<int32_t>(length, record.length);
+  if (!m_records.Overwrite(record.position, {length})) return FailInDataFile();
+  m_hasOverwritten = true;
+  NoteStored(record);
+  return true;
+}
+
+// An entry that lies in two pages can have come to hold the halves of two positions, and so lead to
+// the record of another row.
+bool TableSubfile::DropTornEntries() {
+  std::map<int64_t, int32_t> suspects;
+  const auto forEachEntry = [&](const auto& visit) {
+    for (int32_t objectId = 0;;) {
+      int64_t position = 0;
+      if (!FindNextObjectID(objectId, &objectId)) return false;
+      if (objectId == 0) return true;
+      if (!m_offsets.GetRecordPosition(objectId, &position)) return FailInOffsetFile();
+      if (!visit(objectId, position)) return false;
+    }
+  };
+  const bool isListed = forEachEntry([&](int32_t objectId, int64_t position) {
+    if (m_offsets.CanTearInPowerCut(objectId)) suspects[position] = objectId;
+    return true;
+  });
+  return isListed && forEachEntry([&](int32_t objectId, int64_t position) {
+           const auto suspect = suspects.find(position);
+           if (suspect == suspects.end() || suspect->second == objectId) return true;
+           const int32_t torn = suspect->second;
+           suspects.erase(suspect);
+           return DropRow(torn);
+         });
 }
 
 // Version 2 kept its free space under the same name, as pairs {i64 length, i64 position}.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <utility>
 
 #include "platform/guarded.h"
 #include "platform/little_endian.h"
@@ -13,6 +14,12 @@ namespace tabrinx {
 namespace {
 
 constexpr int32_t kTableHeaderId = 0;
+
+// So much freed space is worth the waits for the disk after which it can be used again.
+constexpr int64_t kMaxSpaceHeldBack = 16 << 20;
+constexpr int64_t kMaxBlocksHeldBack = 1 << 20;
+// No list takes shorter blocks.
+constexpr int32_t kMinListedSize = 8;
 
 // The bytes before the data of a record.
 class RecordHeader {
@@ -111,13 +118,25 @@ bool TableSubfile::WriteTableHeader(std::span<const uint8_t> data) {
     std::ranges::copy(data, padded.begin());
     data = padded;
   }
-  if (replacing && CanOverwrite(old, data.size())) return Overwrite(kTableHeaderId, old, data);
+  if (!replacing) {
+    Record record;
+    return StoreRecord(kTableHeaderId, data, &record) && SwitchTableHeader(record);
+  }
+  if (m_isExpendable && CanOverwrite(old, data.size())) return Overwrite(kTableHeaderId, old, data);
+  if (old.length != std::ssize(data)) return ReplaceTableHeader(data);
 
-  Record record;
-  if (!StoreRecord(kTableHeaderId, data, &record)) return false;
-  if (!SwitchTableHeader(record)) return false;
-  if (replacing) FreeSpace(old);
-  return true;
+  // Only the bytes that differ are written. A write within a page is never torn.
+  std::vector<uint8_t> present;
+  if (!ReadTableHeader(&present)) return false;
+  const auto first = std::ranges::mismatch(data, present).in1 - data.begin();
+  if (first == std::ssize(data)) return true;
+  const auto last = std::mismatch(data.rbegin(), data.rend(), present.rbegin()).first;
+  const std::span<const uint8_t> changed = data.subspan(first, data.rend() - last - first);
+  const int64_t position = old.position + m_header.RecordHeaderLength() + first;
+  if (!IsWrittenAtomically(position, std::ssize(changed))) return ReplaceTableHeader(data);
+  if (!MarkAsChanging()) return false;
+  m_hasOverwritten = true;
+  return m_records.Overwrite(position, {changed}) || FailInDataFile();
 }
 
 bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
@@ -126,7 +145,7 @@ bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
   Record record;
   if (!FindTableHeader(&old)) return false;
   if (!StoreRecord(kTableHeaderId, data, &record)) return false;
-  if (!m_records.Flush()) {
+  if (!m_isExpendable && !m_records.Flush()) {
     FailInDataFile();
     FreeSpace(record);
     return false;
@@ -136,7 +155,7 @@ bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
   // The header is replaced, whatever fails from here on. While the disk may still point to the old
   // record, that is left as it is, and only a compaction gets its space back.
   Guarded([&] {
-    if (m_records.Flush()) {
+    if (m_isExpendable || m_records.Flush()) {
       FreeSpace(old);
     } else {
       m_header.freeSpace += EndOf(old) - old.position;
@@ -170,9 +189,17 @@ bool TableSubfile::Fits(int64_t position, size_t dataSize) const {
 bool TableSubfile::StoreRow(int32_t objectId, std::span<const uint8_t> data) {
   Record record;
   if (!StoreRecord(objectId, data, &record)) return false;
+  if (!SyncNewRecord()) {
+    FreeSpace(record);
+    return false;
+  }
   if (m_offsets.SetEntry(objectId, record.position)) return true;
   FreeSpace(record);
   return FailInOffsetFile();
+}
+
+bool TableSubfile::SyncNewRecord() {
+  return !m_ordersWrites || m_records.Flush() || FailInDataFile();
 }
 
 // Writes a record to which nothing points yet.
@@ -194,30 +221,52 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
       return FailInDataFile();
     }
     m_header.freeSpace = std::max<int64_t>(m_header.freeSpace - size, 0);
-    ListFreeSpace(rest);
+    KeepRest(rest);
   }
   NoteStored(*record);
   return true;
 }
 
+// For a piece of a block, whose mark lies in the same page as the record before it. A power cut can
+// take both, and then the piece begins in the middle of something older.
+void TableSubfile::KeepRest(FreeBlock rest) {
+  m_isExpendable || m_ordersWrites ? ListFreeSpace(rest) : HoldBack(rest);
+}
+
 // A listed block is used only when the data file confirms it to the byte.
 std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
+  const bool waitsForNothing = !m_isExpendable && !m_ordersWrites;
+  const bool holdsMuchBack =
+      m_heldBackSize >= kMaxSpaceHeldBack || std::ssize(m_heldBack) >= kMaxBlocksHeldBack;
+  if (waitsForNothing && holdsMuchBack) ReleaseSpace(/*isSynced=*/false);
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
   Record deleted{block->position};
   if (ProbeRecord(deleted.position, &deleted.length) == Probe::kDeleted &&
       EndOf(deleted) == block->position + block->size && EndOf(deleted) <= m_header.fileSize) {
-    return block;
+    // A power cut could leave a half of the record, with a half of what was there before.
+    if (!waitsForNothing || IsWrittenAtomically(block->position, size)) return block;
+    HoldBackInTwo(*block);
+    return std::nullopt;
   }
   m_freeList->MarkDamaged();
   return std::nullopt;
+}
+
+// Cuts the block where its first page ends, so that its second part can take a record.
+void TableSubfile::HoldBackInTwo(FreeBlock block) {
+  const auto size = static_cast<int32_t>(kSmallestPageSize - block.position % kSmallestPageSize);
+  HoldBack({block.position, size});
+  HoldBack({block.position + size, block.size - size});
 }
 
 bool TableSubfile::CanOverwrite(Record old, size_t dataSize) const {
   if (!Fits(old.position, dataSize)) return false;
   const int32_t headLength = m_header.RecordHeaderLength();
   const int64_t surplus = old.length - static_cast<int64_t>(dataSize);
+  // The new length of a file can reach the disk after its last page, or not at all.
+  if (m_ordersWrites && surplus < 0) return false;
   const bool leavesDeletedRecord = surplus >= headLength;
   const bool hasRoom = surplus == 0 || leavesDeletedRecord || EndOf(old) == m_header.fileSize;
   const int64_t written = headLength + dataSize + (leavesDeletedRecord ? headLength : 0);
@@ -237,10 +286,11 @@ bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8
   if (!m_records.Overwrite(record.position, {head.Bytes(), data, tailHead.Bytes()})) {
     return FailInDataFile();
   }
+  m_hasOverwritten = true;
   NoteStored(record);
   if (!tailHead.Bytes().empty()) {
     m_header.freeSpace += tail.size;
-    ListFreeSpace(tail);
+    KeepRest(tail);
   }
   return true;
 }
@@ -254,12 +304,83 @@ void TableSubfile::NoteStored(Record record) {
 void TableSubfile::FreeSpace(Record record) {
   const FreeBlock block{record.position, m_header.RecordHeaderLength() + record.length};
   m_header.freeSpace += block.size;
-  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
+  m_isExpendable ? FreeSpaceNow(block) : HoldBack(block);
+}
+
+void TableSubfile::FreeSpaceNow(FreeBlock block) {
   // Writing can need memory too.
   Guarded([&] {
-    if (m_records.WriteUnused(block.position, block.size, {head.Bytes()})) ListFreeSpace(block);
+    if (MarkFreeSpace(block)) ListFreeSpace(block);
     return S_OK;
   });
+}
+
+bool TableSubfile::MarkFreeSpace(FreeBlock block) {
+  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
+  return m_records.WriteUnused(block.position, block.size, {head.Bytes()});
+}
+
+// One write for a run of short neighbours, as a statement leaves them that deletes all rows.
+bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
+  constexpr int32_t kMaxShortBlock = 512;
+  constexpr size_t kMaxRun = 64 * 1024;
+  std::vector<uint8_t> run;
+  for (size_t i = 0; i < blocks.size();) {
+    const int64_t begin = blocks[i].position;
+    run.clear();
+    while (i < blocks.size() && blocks[i].position == begin + std::ssize(run) &&
+           blocks[i].size <= kMaxShortBlock && run.size() < kMaxRun) {
+      const RecordHeader head = RecordHeader::Deleted(m_header, blocks[i].size);
+      const size_t end = run.size() + blocks[i].size;
+      run.insert(run.end(), head.Bytes().begin(), head.Bytes().end());
+      run.resize(end);
+      ++i;
+    }
+    const bool isMarked = run.empty() ? MarkFreeSpace(blocks[i++])
+                                      : m_records.WriteUnused(begin, std::ssize(run), {run});
+    if (!isMarked) return false;
+  }
+  return true;
+}
+
+// Until the entries are on the disk, a power cut can bring back the row that the record held.
+void TableSubfile::HoldBack(FreeBlock block) {
+  if (block.size < kMinListedSize) return;
+  Guarded([&] {
+    m_heldBack.push_back(block);
+    m_heldBackSize += block.size;
+    return S_OK;
+  });
+}
+
+std::vector<FreeBlock> TableSubfile::TakeHeldBack() {
+  m_heldBackSize = 0;
+  return std::exchange(m_heldBack, {});
+}
+
+// Ends a run of ordered writes: the rows reach the disk. A new record then reaches it before its
+// entry does, so the old ones can be marked and listed at once.
+bool TableSubfile::SettleRows() {
+  const bool hasOverwritten = std::exchange(m_hasOverwritten, false);
+  if (!m_ordersWrites) return true;
+  if (hasOverwritten && !m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.SyncEntries()) return FailInOffsetFile();
+  for (const FreeBlock block : TakeHeldBack()) FreeSpaceNow(block);
+  return true;
+}
+
+// In a table whose rows wait for nothing, the entry of a new record can reach the disk before the
+// record does, and must then lead to the mark of a deleted one. So the marks come first, too.
+bool TableSubfile::ReleaseSpace(bool isSynced) {
+  if (m_heldBack.empty()) return true;
+  if (!BeginChange()) return false;
+  const std::vector<FreeBlock> blocks = TakeHeldBack();
+  if (!isSynced && !m_records.Flush()) return FailInDataFile();
+  if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
+  if (!MarkAsChanging()) return false;
+  if (!MarkFreeSpaces(blocks) || !m_records.Flush()) return FailInDataFile();
+  for (const FreeBlock block : blocks) ListFreeSpace(block);
+  return true;
 }
 
 // As a rule the change has been made by now, and must not seem to fail for lack of memory.

@@ -1,7 +1,9 @@
 #include "storage/rows/table_files.h"
 
 #include <algorithm>
+#include <limits>
 #include <set>
+#include <utility>
 
 #include "platform/guarded.h"
 #include "storage/datafile.h"
@@ -60,14 +62,72 @@ HRESULT ReportWriteFailure(const UndoFile& file) {
 
 }  // namespace
 
+std::unique_ptr<TableSubfile> TableFiles::MakeFile(const Path& path) const {
+  auto file = std::make_unique<TableSubfile>(path);
+  file->SetOrdersWrites(m_ordersWrites);
+  return file;
+}
+
+void TableFiles::SetOrdersWrites(bool on) {
+  m_ordersWrites = on;
+  for (const auto& file : m_files) file->SetOrdersWrites(on);
+}
+
+void TableFiles::SetMayBeTorn(bool on, std::optional<std::vector<int64_t>> syncedSizes) {
+  m_mayBeTorn = on;
+  m_syncedSizes = std::move(syncedSizes);
+  for (size_t i = 0; i < m_files.size(); ++i) TellWhetherTorn(i);
+}
+
+void TableFiles::TellWhetherTorn(size_t tableFile) const {
+  int64_t syncedSize = std::numeric_limits<int64_t>::max();
+  if (m_syncedSizes) {
+    syncedSize = tableFile < m_syncedSizes->size() ? (*m_syncedSizes)[tableFile] : 0;
+  }
+  m_files[tableFile]->SetMayBeTorn(m_mayBeTorn, syncedSize);
+}
+
+std::vector<Path> TableFiles::ListDataFiles() const {
+  std::vector<Path> paths;
+  for (const auto& file : m_files) paths.push_back(file->GetPath());
+  return paths;
+}
+
+bool TableFiles::HoldsSpaceBack() const {
+  return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
+}
+
+HRESULT TableFiles::ReleaseSpace(bool isSynced) {
+  for (const auto& file : m_files) {
+    if (!file->ReleaseSpace(isSynced)) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::SyncDataFiles() {
+  for (const auto& file : m_files) {
+    if (!file->SyncDataFile()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+// The undo file goes first: it may hold any mixture of what was ever in it.
+HRESULT TableFiles::Repair() {
+  if (File::Exists(m_undo.GetName()) && !m_undo.Clear()) return ReportWriteFailure(m_undo);
+  for (const auto& file : m_files) {
+    if (!file->StoreDerivedCounts()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
 HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> outOfLineFields,
                            int32_t offsetWidth) {
   if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
   m_files.clear();
   m_undo = UndoFile(rowFile);
-  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  m_files.push_back(MakeFile(rowFile));
   for (const std::u16string& field : outOfLineFields) {
-    m_files.push_back(std::make_unique<TableSubfile>(MakeSubfileName(rowFile, field)));
+    m_files.push_back(MakeFile(MakeSubfileName(rowFile, field)));
   }
   for (const auto& file : m_files) {
     if (!file->Create(eReadWrite, false, offsetWidth)) return E_FAIL;
@@ -78,7 +138,8 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
 HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
   m_files.clear();
   m_undo = UndoFile(rowFile);
-  m_files.push_back(std::make_unique<TableSubfile>(rowFile));
+  m_files.push_back(MakeFile(rowFile));
+  TellWhetherTorn(0);
   if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
   return OpenFailure(Main());
 }
@@ -90,7 +151,8 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
     std::unique_ptr<TableSubfile>& file = m_files[1 + i];
     const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
     if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
-      file = std::make_unique<TableSubfile>(path);
+      file = MakeFile(path);
+      TellWhetherTorn(1 + i);
     }
     if (!file->Open(Main().GetMode())) {
       const HRESULT result = OpenFailure(*file);
@@ -100,7 +162,8 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   }
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   // What was pending must be forgotten even when the last of these fields has gone since.
-  if (!fields.empty() || m_undo.Pending().objectId != 0) m_undo.Load();
+  const bool mayBePending = !fields.empty() || m_undo.Pending().objectId != 0;
+  if (mayBePending && !m_mayBeTorn) m_undo.Load();
   return S_OK;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -40,6 +41,17 @@ class TableFiles {
   HRESULT PrepareChange();
   HRESULT WriteHeaders();
   HRESULT Sync();
+  // See TableSubfile. Holds for files that are opened later, too.
+  void SetOrdersWrites(bool on);
+  // `syncedSizes` are those of the data files; without them, all records were on the disk.
+  void SetMayBeTorn(bool on, std::optional<std::vector<int64_t>> syncedSizes = std::nullopt);
+  HRESULT Repair();
+  // The data file of each table file.
+  std::vector<Path> ListDataFiles() const;
+  // See TableSubfile.
+  bool HoldsSpaceBack() const;
+  HRESULT ReleaseSpace(bool isSynced);
+  HRESULT SyncDataFiles();
   // Closes the files and forgets them.
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.
@@ -78,7 +90,13 @@ class TableFiles {
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT ApplyUndo();
 
+  std::unique_ptr<TableSubfile> MakeFile(const Path& path) const;
+  void TellWhetherTorn(size_t tableFile) const;
+
   std::vector<std::unique_ptr<TableSubfile>> m_files;
+  bool m_ordersWrites = false;
+  bool m_mayBeTorn = false;
+  std::optional<std::vector<int64_t>> m_syncedSizes;
   UndoFile m_undo;
 };
 

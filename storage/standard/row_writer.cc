@@ -116,7 +116,7 @@ HRESULT RowWriter::StoreRow(IndexManager& indexes, int32_t objectId, const RowRe
   if (records.size() != m_format.layout.TableFileCount()) return E_INVALIDARG;
   m_newRow.records = records;
   ShapeExtent shapeExtent;
-  RETURN_IF_FAILED(ReadNewShapeExtent(&shapeExtent));
+  RETURN_IF_FAILED(ReadShapeExtent(&m_newRow, &shapeExtent));
   const HRESULT found = m_files.FindRow(objectId);
   RETURN_IF_FAILED(found);
   if (found != S_OK) return WriteNewRow(indexes, objectId, shapeExtent);
@@ -127,16 +127,16 @@ HRESULT RowWriter::StoreRow(IndexManager& indexes, int32_t objectId, const RowRe
   return WriteChangedRow(indexes, objectId, shapeExtent);
 }
 
-HRESULT RowWriter::ReadNewShapeExtent(ShapeExtent* extent) {
+HRESULT RowWriter::ReadShapeExtent(StoredRow* row, ShapeExtent* extent) const {
   const TableSchema& schema = m_format.schema;
-  RETURN_IF_FAILED(m_format.layout.Parse(&m_newRow));
-  const HRESULT hasShape = GetShapeEnvelope(m_format, m_newRow, &extent->xy);
+  RETURN_IF_FAILED(m_format.layout.Parse(row));
+  const HRESULT hasShape = GetShapeEnvelope(m_format, *row, &extent->xy);
   RETURN_IF_FAILED(hasShape);
   if (hasShape != S_OK || (!schema.hasZ && !schema.hasM)) return S_OK;
   std::vector<uint8_t> scratch;
   std::span<const uint8_t> shape;
-  RETURN_IF_FAILED(m_format.shapes.Decode(m_newRow.values[schema.shapeField], &scratch, &shape));
-  const ShapeExtent decoded = ReadShapeExtent(shape, schema.geometryType);
+  RETURN_IF_FAILED(m_format.shapes.Decode(row->values[schema.shapeField], &scratch, &shape));
+  const ShapeExtent decoded = tabrinx::ReadShapeExtent(shape, schema.geometryType);
   if (schema.hasZ) extent->z = decoded.z;
   if (schema.hasM) extent->m = decoded.m;
   return S_OK;

@@ -43,12 +43,13 @@ class RowWriter {
   // Makes `records`, which come from a table of the same format, the row with that id, whether or
   // not there is one.
   HRESULT StoreRow(IndexManager& indexes, int32_t objectId, const RowRecords& records);
+  // Parses the whole row on the way.
+  HRESULT ReadShapeExtent(StoredRow* row, ShapeExtent* extent) const;
 
  private:
   HRESULT BufferNewRow(int32_t objectId, InsertBuffer& buffer);
   HRESULT WriteNewRow(IndexManager& indexes, int32_t objectId, const ShapeExtent& shapeExtent);
   HRESULT WriteChangedRow(IndexManager& indexes, int32_t objectId, const ShapeExtent& shapeExtent);
-  HRESULT ReadNewShapeExtent(ShapeExtent* extent);
   HRESULT BeginChange(IndexManager& indexes, const ShapeExtent& shapeExtent);
   void FindKeyFields(const IndexManager& indexes);
   // Reads the whole main record, the keys, and the out-of-line fields of `portion`.

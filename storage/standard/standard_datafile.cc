@@ -7,6 +7,7 @@
 #include "storage/standard/delta_tracker.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -45,7 +46,8 @@ HRESULT StandardDatafile::Open(OpenMode mode) {
   const bool wasOpen = IsOpen();
   if (wasOpen && m_mode >= mode) return Refresh();
   const bool isFirstOpening = m_schema.fields == nullptr;
-  const HRESULT result = OpenFiles(mode);
+  HRESULT result = OpenFiles(mode);
+  if (SUCCEEDED(result) && m_mayBeTorn && NeedsNote()) result = RepairOnOpening(mode);
   if (SUCCEEDED(result)) return result;
   if (wasOpen) OpenFiles(m_mode);
   if (!IsAccessFailure(result)) return result;
@@ -60,6 +62,7 @@ bool StandardDatafile::EnsureOpen() {
 HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
   CloseFiles();
   const HRESULT result = Guarded([&] {
+    LookForPowerCut();
     RETURN_IF_FAILED(m_files.OpenMain(m_path, mode));
     return ReadState();
   });
@@ -76,16 +79,32 @@ void StandardDatafile::CloseFiles() {
   m_isWriting = false;
   m_watch.Forget();
   m_files.Close();
+  const SyncDeferral deferral(m_unsynced);
   if (m_indexManager) m_indexManager->CloseIndexes();
 }
 
 HRESULT StandardDatafile::Close() {
   const HRESULT flushed = Flush();
+  const SyncDeferral deferral(m_unsynced);
   const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
   const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
+  HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
+  // After a failure the note has to stay.
+  if (SUCCEEDED(result)) result = Guarded([&] { return LeaveNote(); });
+  m_note = {};
   CloseFiles();
-  return FirstFailure(flushed, FirstFailure(synced, indexes));
+  return result;
+}
+
+void StandardDatafile::OrderWrites(UnsyncedFiles* rest) {
+  m_unsynced = rest;
+  m_files.SetOrdersWrites(true);
+}
+
+void StandardDatafile::SetMayBeTorn(bool on) {
+  m_mayBeTorn = on;
+  m_files.SetMayBeTorn(on);
 }
 
 bool StandardDatafile::IsWritable() const {
@@ -125,6 +144,7 @@ HRESULT StandardDatafile::AnnounceChange() {
 
 HRESULT StandardDatafile::ReadState() {
   m_watch.Forget();
+  if (m_mayBeTorn) LookForPowerCut();
   HRESULT result = E_FAIL;
   bool filesFitLayout = true;
   for (int attempts = kHeaderAttempts; attempts > 0 && FAILED(result); --attempts) {
@@ -166,6 +186,7 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
     }
   }
   RETURN_IF_FAILED(m_table.AnnounceChange());
+  RETURN_IF_FAILED(m_table.JoinNote());
   m_table.m_isWriting = m_table.m_changedSinceOpen = true;
   return S_OK;
 }
@@ -178,6 +199,8 @@ HRESULT StandardDatafile::WriteScope::OpenAndBegin() {
 HRESULT StandardDatafile::WriteScope::BeginRestructuring() {
   if (m_table.m_delta) return ReportError(kErrSchemaLockConflict, m_table.m_name);
   RETURN_IF_FAILED(OpenAndBegin());
+  // The row file may be replaced by a shorter one.
+  if (!m_table.m_note.ForgetSizes()) return ReportError(kErrFileIo, m_table.m_name);
   return m_table.SaveHeaderIfDirty();
 }
 
@@ -186,7 +209,8 @@ HRESULT StandardDatafile::Flush() {
   const HRESULT header = Guarded([&] { return SaveHeaderIfDirty(); });
   const HRESULT indexes =
       Guarded([&] { return m_indexManager ? m_indexManager->FlushIndexes() : S_OK; });
-  const HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
+  HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
+  if (m_isWriting && m_syncsBeforeUnlocking) records = FirstFailure(records, SyncContents());
   m_isWriting = false;
   RETURN_IF_FAILED(header);
   RETURN_IF_FAILED(records);

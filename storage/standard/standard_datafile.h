@@ -7,6 +7,7 @@
 #include "platform/change_watch.h"
 #include "storage/datafile.h"
 #include "storage/indexes/indexed_table.h"
+#include "storage/records/unsynced_note.h"
 #include "storage/rows/table_header.h"
 #include "storage/standard/row_writer.h"
 
@@ -23,6 +24,7 @@ class StandardRows;
 //
 // Its members are implemented by subject:
 //   standard_datafile.cc   opening, locks, refreshing, the header and the extent
+//   power_cuts.cc          the note that the table is being written, and the repair
 //   table_maintenance.cc   creating, deleting, renaming, truncating, compacting and upgrading
 //   field_changes.cc       adding, deleting and altering fields
 //   raster_tables.cc       the side tables of a managed raster field
@@ -43,12 +45,16 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT SetZRange(double minimum, double maximum) override;
   HRESULT SetMRange(double minimum, double maximum) override;
 
+  void OrderWrites(UnsyncedFiles* rest) override;
+  void SetMayBeTorn(bool on) override;
+  HRESULT Repair() override;
   HRESULT Create(IFields* fields, std::u16string_view keyword) override;
   HRESULT Open(OpenMode mode) override;
   bool IsOpen() const override { return m_files.IsOpen(); }
   bool IsWritable() const override;
   HRESULT Refresh() override;
   HRESULT RefreshForReading() override;
+  void PrepareForWriting() override;
   HRESULT Flush() override;
   HRESULT SetFieldSetDirty() override;
   // An alteration is dropped when rows would be misread by it, and with kErrSchemaLockConflict when
@@ -175,7 +181,18 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   template <class Change>
   HRESULT ChangeExtent(Change change);
 
+  bool NeedsNote() const;
+  HRESULT JoinNote();
+  HRESULT LeaveNote();
+  HRESULT SyncContents();
+  bool SyncAllFiles();
+  void LookForPowerCut();
+  HRESULT RepairOnOpening(OpenMode mode);
+  HRESULT RepairContents();
+  HRESULT RepairRows();
+
   HRESULT CreateFiles(int32_t offsetWidth, bool isCompanion);
+  HRESULT FillNewFiles(int32_t offsetWidth, bool isCompanion);
   HRESULT CreateIndexOnField(int32_t field, bool isUnique);
 
   struct FieldChange;
@@ -218,6 +235,13 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool m_isWriting = false;
   bool m_changedSinceOpen = false;
   bool m_fieldSetIsDirty = false;
+  // A power cut has struck while somebody was writing, and nobody has repaired the table yet.
+  bool m_mayBeTorn = false;
+  UnsyncedNote m_note;
+  // Because there can be no note.
+  bool m_syncsBeforeUnlocking = false;
+  // Where Close puts off its waits for the disk; null for most tables, which wait.
+  UnsyncedFiles* m_unsynced = nullptr;
   // Holds the files of a temporary table.
   Path m_privateFolder;
 };

@@ -62,12 +62,12 @@ int32_t StandardDatafile::GetSpatialIndexKind() {
 }
 
 HRESULT StandardDatafile::GetMinimumValue(std::u16string_view fieldName, VARIANT* value) {
-  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false)) return E_FAIL;
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false) || m_mayBeTorn) return E_FAIL;
   return Indexes().GetMinimumValue(fieldName, value);
 }
 
 HRESULT StandardDatafile::GetMaximumValue(std::u16string_view fieldName, VARIANT* value) {
-  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false)) return E_FAIL;
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false) || m_mayBeTorn) return E_FAIL;
   return Indexes().GetMaximumValue(fieldName, value);
 }
 
@@ -83,6 +83,7 @@ bool StandardDatafile::SearchesDelta(const QueryContext& context) const {
 
 HRESULT StandardDatafile::SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) {
   if (!EnsureOpen()) return E_FAIL;
+  if (m_mayBeTorn) return S_OK;
   InterfacePtr<IFIDSet> found;
   RETURN_IF_FAILED(Indexes().SearchAttributeIndexes(where, &found));
   if (found != nullptr && SearchesDelta(context)) {
@@ -101,6 +102,7 @@ HRESULT StandardDatafile::SearchAttributeIndexes(SqlNodeWhere* where, QueryConte
 
 HRESULT StandardDatafile::SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) {
   if (!EnsureOpen()) return E_FAIL;
+  if (m_mayBeTorn) return S_OK;
   InterfacePtr<IFIDSet> found;
   RETURN_IF_FAILED(Indexes().SearchSpatialIndex(envelope, &found));
   if (found != nullptr && SearchesDelta(context)) {

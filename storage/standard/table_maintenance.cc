@@ -3,6 +3,7 @@
 #include "schema/index.h"
 #include "storage/standard/standard_datafile.h"
 #include "system/files/file.h"
+#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -70,6 +71,21 @@ HRESULT StandardDatafile::CreateFiles(int32_t offsetWidth, bool isCompanion) {
     if (m_privateFolder.IsEmpty()) return E_FAIL;
     m_path = m_privateFolder / m_path.GetFileName();
   }
+  if (m_schema.spatialReference != nullptr) {
+    // The list does not exist yet while the first tables of a catalogue are made.
+    const ErrorSilencer silencer;
+    m_catalog->RegisterSpatialReference(m_schema.spatialReference);
+  }
+  UnsyncedFiles files;
+  {
+    const SyncDeferral deferral(&files);
+    RETURN_IF_FAILED(FillNewFiles(offsetWidth, isCompanion));
+  }
+  // The catalogue lists the table next, and must not come to list one that a power cut has taken.
+  return m_isTemporary || files.Sync() ? S_OK : ReportError(kErrFileIo, m_name);
+}
+
+HRESULT StandardDatafile::FillNewFiles(int32_t offsetWidth, bool isCompanion) {
   RETURN_IF_FAILED(m_files.Create(m_path, m_format.layout.OutOfLineFieldNames(), offsetWidth));
   m_mode = OpenMode::kReadWrite;
   m_isWriting = m_changedSinceOpen = true;
@@ -78,15 +94,7 @@ HRESULT StandardDatafile::CreateFiles(int32_t offsetWidth, bool isCompanion) {
   RETURN_IF_FAILED(CreateIndexOnField(m_schema.oidField, /*isUnique=*/true));
   if (!isCompanion) RETURN_IF_FAILED(CreateIndexOnField(m_schema.shapeField, /*isUnique=*/false));
   RETURN_IF_FAILED(CreateIndexOnField(m_schema.globalIdField, /*isUnique=*/true));
-  if (m_schema.spatialReference != nullptr) {
-    // The list does not exist yet while the first tables of a catalogue are made.
-    const ErrorSilencer silencer;
-    m_catalog->RegisterSpatialReference(m_schema.spatialReference);
-  }
   RETURN_IF_FAILED(Flush());
-  if (m_isTemporary) return S_OK;
-
-  // The catalogue lists the table next, and must not come to list one that a power cut has taken.
   RETURN_IF_FAILED(m_files.Sync());
   m_changedSinceOpen = false;
   return File::SyncFolder(m_path.GetDirectory()) ? S_OK : ReportError(kErrFileIo, m_name);

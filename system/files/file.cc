@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -14,6 +15,7 @@
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/paths.h"
+#include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 #include "system/text/text_format.h"
 
@@ -98,6 +100,12 @@ Path TempFolder() {
 std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
                             std::u16string_view extension) {
   return (TempFolder() / FormatText(u"%s%d.%s", prefix, counter, extension)).Text();
+}
+
+// Does not count as an opener.
+int OpenQuietly(std::u16string_view name) {
+  return TEMP_FAILURE_RETRY(open(NativeFileName(name).c_str(),
+                                 O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
 }
 
 // A folder, but no link to one, by a path that leads to it whatever becomes of its name. Somebody
@@ -297,8 +305,19 @@ bool File::Reserve(int64_t offset, int64_t length) {
   return Report(error == 0 ? kFileOk : WriteErrorOf(error));
 }
 
+bool File::IsWritten(int64_t offset, int64_t length) const {
+  // It stores pages full of zeros in the same way as those that were never written.
+  constexpr uint32_t kZfsMagic = 0x2FC12FC1;
+  struct statfs system;
+  if (fstatfs(m_handle.descriptor, &system) != 0) return true;
+  if (static_cast<uint32_t>(system.f_type) == kZfsMagic) return true;
+  const off_t hole = lseek(m_handle.descriptor, offset, SEEK_HOLE);
+  return hole < 0 || hole >= offset + length;
+}
+
 bool File::Flush() {
   if (!IsOpen()) return Report(kFileNotOpen);
+  if (SyncDeferral::TakesFile(m_name)) return Report(kFileOk);
   const bool ok = TEMP_FAILURE_RETRY(fdatasync(m_handle.descriptor)) == 0;
   return Report(ok ? kFileOk : WriteErrorOf(errno));
 }
@@ -327,8 +346,7 @@ bool File::IsReadOnly(std::u16string_view name) {
 
 bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
   File file;
-  file.m_handle.descriptor = TEMP_FAILURE_RETRY(open(
-      NativeFileName(name).c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  file.m_handle.descriptor = OpenQuietly(name);
   if (!file.IsOpen()) ExplainLink(name);
   return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
 }
@@ -342,12 +360,14 @@ bool File::Remove(std::u16string_view name) {
 }
 
 bool File::Move(std::u16string_view from, std::u16string_view to) {
+  if (!SyncDeferral::Follows(from, to)) return Succeeds(ENOMEM);
   const int error = MoveSharedFile(NativeFileName(from), NativeFileName(to));
   if (error == EXDEV) return Copy(from, to, /*failIfExists=*/true) && Delete(from);
   return Succeeds(error);
 }
 
 bool File::Replace(std::u16string_view from, std::u16string_view to) {
+  if (!SyncDeferral::Follows(from, to)) return Succeeds(ENOMEM);
   return Succeeds(ReplaceSharedFile(NativeFileName(from), NativeFileName(to)));
 }
 
@@ -355,7 +375,17 @@ void File::CopyRights(std::u16string_view model, std::u16string_view name) {
   CopyFileRights(NativeFileName(model), NativeFileName(name));
 }
 
+bool File::SyncContents(std::u16string_view name) {
+  if (SyncDeferral::TakesFile(name)) return true;
+  const int descriptor = OpenQuietly(name);
+  if (descriptor < 0) return false;
+  const int error = TEMP_FAILURE_RETRY(fdatasync(descriptor)) == 0 ? 0 : errno;
+  close(descriptor);
+  return Succeeds(error);
+}
+
 bool File::SyncFolder(std::u16string_view folder) {
+  if (SyncDeferral::TakesFolder(folder)) return true;
   const std::string name = folder.empty() ? "." : NativeFileName(folder);
   const int descriptor = TEMP_FAILURE_RETRY(open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (descriptor < 0) return false;

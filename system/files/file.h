@@ -88,7 +88,10 @@ class File {
   bool SetLength(int64_t length);
   // Gives the range disk space, extending the file with zeros where it is shorter.
   bool Reserve(int64_t offset, int64_t length);
-  // Waits until the contents are on the disk.
+  // Whether every page of the range has been written. After a power cut, those that were not read
+  // as zeros. True where the file system cannot tell.
+  bool IsWritten(int64_t offset, int64_t length) const;
+  // Waits until the contents are on the disk, unless a SyncDeferral puts that off.
   bool Flush();
 
   // False when the name now belongs to another file (see Replace) or to none, and when closed.
@@ -96,6 +99,9 @@ class File {
   bool IsCurrent(int64_t* size = nullptr) const;
   // Whether any other File, in this process or another, has this open file open.
   bool IsOpenElsewhere() const;
+  // While one lives, others who make one for this file wait, and so do those who open it. The file
+  // must be open, and stay so.
+  FileGate PassGate() const { return FileGate(m_handle); }
   // For FileMapping and the byte locks of platform/file_sharing.h; -1 when closed.
   int GetDescriptor() const { return m_handle.descriptor; }
 
@@ -126,6 +132,8 @@ class File {
   static bool Replace(std::u16string_view from, std::u16string_view to);
   // Gives `name` the owner, group and permissions of `model`, as far as this process may.
   static void CopyRights(std::u16string_view model, std::u16string_view name);
+  // Flush for a file that need not be open, whoever has written to it.
+  static bool SyncContents(std::u16string_view name);
   // Waits until the names in the folder are on the disk. No other call does: a file that was
   // created, moved, replaced or deleted may be as before after a power cut.
   static bool SyncFolder(std::u16string_view folder);

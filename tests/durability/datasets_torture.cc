@@ -9,16 +9,12 @@
 
 #include <cstdio>
 #include <filesystem>
-#include <functional>
 #include <optional>
-#include <set>
 
 #include "platform/guarded.h"
-#include "sql/commands/command.h"
 #include "system/result_codes.h"
-#include "tests/catalog/dataset_fixture.h"
+#include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
-#include "tests/storage/table_fixture.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -39,119 +35,6 @@ constexpr int kFaultThinning = 1;
 
 constexpr int64_t kScatter = 7919;
 
-using Action = std::function<HRESULT(ExtendedCatalog&)>;
-
-struct Operation {
-  std::string name;
-  Action action;
-  // The table that the other user has open meanwhile.
-  const char16_t* heldTable = u"Roads";
-  // Leads from the old state to one more that a failure may leave.
-  std::vector<Action> halfWays = {};
-};
-
-Action Sql(const char16_t* text) {
-  return [text](ExtendedCatalog& catalog) {
-    std::unique_ptr<SqlCommand> command;
-    RETURN_IF_FAILED(SqlCommand::Create(&catalog, text, &command));
-    return command->Execute();
-  };
-}
-
-Action OnRoads(HRESULT (ExtendedCatalog::*change)(Datafile*, std::string_view), std::string xml) {
-  return [=](ExtendedCatalog& catalog) {
-    return WithTable(catalog, u"Roads",
-                     [&](Datafile* table) { return (catalog.*change)(table, xml); });
-  };
-}
-
-// Of points, which lie in a sub-file.
-HRESULT CreateFeatureClass(ExtendedCatalog& catalog, TextView path) {
-  const InterfacePtr<FieldSet> fields =
-      MakeTableFields({MakeField(u"N", qarvFieldTypeInteger), MakeField(u"M", qarvFieldTypeInteger),
-                       MakeShapeField(GeometryType::kPoint)});
-  Datafile* table = nullptr;
-  RETURN_IF_FAILED(catalog.CreateTable(path, fields, u"GEOMETRY_AND_BLOB_OUTOFLINE", &table));
-  const DatafilePtr holder(table, {&catalog});
-  return S_OK;
-}
-
-// Each row lies at (N, N). The end of load-only mode gives the spatial index its grid.
-HRESULT FillFeatureClass(Datafile* table) {
-  RETURN_IF_FAILED(table->SetLoadOnlyMode(true));
-  for (const int32_t n : {1, 2, 3, 4}) {
-    RETURN_IF_FAILED(InsertValues(*table, {Variant(n), Variant(n), PointValue(n, n)}));
-  }
-  RETURN_IF_FAILED(CreateIndexOn(*table, u"ByN", {u"N"}));
-  RETURN_IF_FAILED(CreateIndexOn(*table, u"ByM", {u"M"}));
-  RETURN_IF_FAILED(table->SetLoadOnlyMode(false));
-  return DeleteById(*table, 3);
-}
-
-std::vector<Operation> MakeOperations() {
-  using Workspace = ExtendedCatalog&;
-  const auto addField = &ExtendedCatalog::AddFieldFromDefinition;
-  const auto alterField = &ExtendedCatalog::AlterField;
-  const Action dropRoads = Sql(u"DROP TABLE Roads");
-  return {
-      {"create table",
-       [](Workspace w) {
-         return MakeTable(w, u"\\Net", TableXml("New", {{"N", "A"}, {"M", "B"}}));
-       }},
-      {"create table by SQL", Sql(u"CREATE TABLE New (id OBJECTID, n INTEGER)")},
-      {"drop table", dropRoads, u"Rails"},
-      {"rename table", [](Workspace w) { return w.RenameTable(u"Lanes", u"\\Net\\Roads"); },
-       u"Rails"},
-      {"move table", [](Workspace w) { return w.MoveDataset(u"\\Net\\Roads", u"\\"); }},
-      {"create feature dataset",
-       [](Workspace w) { return w.CreateFeatureDatasetFromDefinition(FeatureDatasetXml("New")); }},
-      {"rename feature dataset",
-       [](Workspace w) { return w.RenameFeatureDataset(u"\\Net", u"Web"); }},
-      {"delete feature dataset",
-       [](Workspace w) { return w.DeleteFeatureDataset(u"\\Net"); },
-       u"Towns",
-       {dropRoads, Sql(u"DROP TABLE Rails")}},
-      {"add field", OnRoads(addField, FieldXml({"Extra", "B"}))},
-      {"add field to every row", Sql(u"ALTER TABLE Roads ADD g GLOBALID")},
-      {"delete field", Sql(u"ALTER TABLE Roads DROP Kind")},
-      {"alter field",
-       OnRoads(alterField, FieldXml({"Kind", "B", "Sort", "3"})),
-       u"Roads",
-       {OnRoads(alterField, FieldXml({"Kind", "B"}))}},
-      {"enable subtypes",
-       [](Workspace w) {
-         return w.EnableSubtypes({u"Roads"}, u"Kind", SubtypeXml("Lane", 7, "C"));
-       }},
-      {"create domain", [](Workspace w) { return w.CreateDomain(DomainXml("D")); }},
-      {"alter domain", [](Workspace w) { return w.AlterDomain(DomainXml("A", 20)); }},
-      {"delete domain", [](Workspace w) { return w.DeleteDomain(u"C"); }},
-      {"create feature class", [](Workspace w) { return CreateFeatureClass(w, u"\\New"); }},
-      {"drop feature class", Sql(u"DROP TABLE Stops")},
-      {"rename feature class", [](Workspace w) { return w.RenameTable(u"Halts", u"\\Stops"); }},
-      {"add blob to features", Sql(u"ALTER TABLE Stops ADD b VARBINARY"), u"Stops"},
-      {"delete indexed field of features", Sql(u"ALTER TABLE Stops DROP M"), u"Stops"},
-      {"compact", [](Workspace w) { return w.CompactDatabase(); }, u"Stops"},
-  };
-}
-
-struct State {
-  static State Of(ExtendedCatalog& catalog) {
-    return {PictureOfTables(catalog), PictureOfItems(catalog)};
-  }
-  bool operator==(const State&) const = default;
-
-  std::string Text() const {
-    std::string text;
-    for (const Picture* picture : {&tables, &items}) {
-      for (const auto& [name, entry] : *picture) text += "\n    " + name + " = " + entry;
-    }
-    return text;
-  }
-
-  Picture tables;
-  Picture items;
-};
-
 // What the victim leaves for its parent.
 struct Diary {
   std::optional<HRESULT> result;
@@ -159,50 +42,11 @@ struct Diary {
   char complaint[1024] = {};
 };
 
-void Expect(bool holds, const std::string& complaint) {
-  if (!holds) throw std::runtime_error(complaint);
-}
-
-// Begins as every change of a dataset does, and changes nothing.
-void FinishEarlierChanges(ExtendedCatalog& catalog) {
-  Expect(ChangeDatasets(&catalog, [](DatasetChange&) { return S_OK; }) == S_OK,
-         "the datasets cannot be changed any more");
-}
-
-// Of the feature class that has rows. Just after a fault an index may be lost, but never wrong.
-void ExpectIndexesEqualScans(ExtendedCatalog& catalog, const Picture& tables, bool mustAnswer) {
-  for (const auto& [name, picture] : tables) {
-    if (name != "Stops" && name != "Halts") continue;
-    const std::u16string wideName = FromUtf8(name);
-    TableUse table(&catalog, wideName, OpenMode::kReadOnly);
-    Require(table.Begin());
-    TestQuery byNumber(*table);
-    TestQuery byPlace(*table);
-    byNumber.Where(u"N BETWEEN 2 AND 8", /*useIndexes=*/true);
-    byPlace.Within({1.5, 1.5, 8, 8}, /*useIndexes=*/true);
-    for (TestQuery* query : {&byNumber, &byPlace}) {
-      Expect(!mustAnswer || query->HasCandidates(), "an index of " + name + " stays lost");
-      Expect(query->Ids() == ObjectIds{2, 4}, "an index of " + name + " is wrong");
-    }
-  }
-}
-
 // One operation, and the states that it may leave.
 class Trials {
  public:
   explicit Trials(const Operation& operation) : m_operation(operation) {
-    {
-      ExtendedCatalog initial{Path(m_folder.Wide("initial"))};
-      Require(CreateSampleWorkspace(initial));
-      Require(CreateFeatureClass(initial, u"\\Stops"));
-      Require(WithTable(initial, u"Stops", FillFeatureClass));
-      // Something for a compaction to do, and an index for a deleted field to take along.
-      for (const char16_t* sql :
-           {u"INSERT INTO Roads (N) VALUES (3)", u"DELETE FROM Roads WHERE N = 2",
-            u"CREATE INDEX ByKind ON Roads (Kind)"}) {
-        Require(Sql(sql)(initial));
-      }
-    }
+    Require(CreateOperationsWorkspace(Path(m_folder.Wide("initial"))));
     m_unfinished = StatesAlong(operation.halfWays);
     m_finished = StatesAlong({operation.action}).back();
   }
@@ -308,26 +152,8 @@ class Trials {
     Expect(newcomer.CompactDatabase() == S_OK, "the workspace cannot be compacted");
     Expect(State::Of(witness) == m_finished, "repeating gives" + State::Of(witness).Text());
     ExpectNoLeftovers(newcomer);
-    for (const auto& [name, picture] : m_finished.tables) {
-      const auto insert = [](Datafile* table) { return InsertNumber(table, 9); };
-      Expect(WithTable(witness, FromUtf8(name), insert) == S_OK, "no row goes into " + name);
-      Expect(PictureOfTables(newcomer).at(name) == picture + " 9", "a row of " + name + " is lost");
-    }
+    ExpectTablesTakeRows(witness, newcomer, m_finished.tables);
     ExpectIndexesEqualScans(newcomer, m_finished.tables, /*mustAnswer=*/true);
-  }
-
-  void ExpectNoLeftovers(ExtendedCatalog& catalog) const {
-    std::vector<ListedTable> tables;
-    Require(catalog.ListTables(&tables));
-    std::set<std::string> stems;
-    for (const ListedTable& table : tables) {
-      stems.insert(ToUtf8(catalog.TableFilePath(table.entry.id, false).GetBaseName()));
-    }
-    for (const std::string& file : FilesLike(m_path, u"a0*")) {
-      const bool isListed = stems.contains(file.substr(0, file.find('.')));
-      Expect(isListed && file.find(".new") == std::string::npos, file + " is left over");
-    }
-    Expect(FilesLike(m_path, u"*.pending").empty(), "a note is left over");
   }
 
   const Operation& m_operation;

@@ -3,8 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <set>
 
+#include "catalog/datasets/extended_catalog.h"
+#include "storage/records/table_subfile.h"
+#include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
@@ -32,9 +36,17 @@ class SyncsTest : public testing::Test {
   }
 
   std::vector<DiskCall> Perform(std::initializer_list<Step> steps) {
-    return RecordDiskCalls([&] {
+    return Record([&] {
       for (const Step& step : steps) EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
     });
+  }
+
+  std::vector<DiskCall> Record(const std::function<void()>& action) {
+    m_oldFiles.clear();
+    for (const auto& entry : std::filesystem::directory_iterator(m_folder.Narrow())) {
+      m_oldFiles.insert(entry.path().filename());
+    }
+    return RecordDiskCalls(action);
   }
 
   // What the calls do to the folder and to the table's row file and row-offset file, without the
@@ -44,7 +56,9 @@ class SyncsTest : public testing::Test {
       return name.starts_with(m_table) && name.find(".kvttabl") != name.npos;
     };
     std::vector<std::string> texts;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
+      if (kind == DiskCall::kCreate || kind == DiskCall::kRemove) continue;
       if (kind != DiskCall::kSyncFolder && !isOfInterest(name)) continue;
       std::string text = "sync folder";
       if (kind == DiskCall::kWrite) text = "write";
@@ -56,27 +70,46 @@ class SyncsTest : public testing::Test {
   }
 
   // What a power cut could still take after the calls. A free-space list is never relied on, and so
-  // never waited for.
-  static std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) {
+  // never waited for. Nor is a note that says that all is on the disk.
+  std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) const {
     std::set<std::string> unsynced;
-    for (const auto& [kind, name, newName] : calls) {
+    for (const DiskCall& call : calls) {
+      const auto& [kind, name] = std::pair(call.kind, call.name);
       const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
+                               name.find(".unsynced") == name.npos &&
                                name.find("lock") == name.npos;
       if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
       if (kind == DiskCall::kSync) unsynced.erase(name);
       if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
       if (kind != DiskCall::kRename) continue;
-      EXPECT_FALSE(unsynced.contains(name)) << name << " replaces a file before it is on the disk";
-      unsynced.erase(newName);
+      const bool isSynced = unsynced.erase(name) == 0;
+      EXPECT_TRUE(isSynced || !m_oldFiles.contains(call.newName))
+          << name << " replaces a file before it is on the disk";
+      unsynced.erase(call.newName);
+      if (!isSynced) unsynced.insert(call.newName);
       unsynced.insert("folder");
     }
     return unsynced;
+  }
+
+  // The names that are synced more than once.
+  static std::set<std::string> FindRepeatedSyncs(std::span<const DiskCall> calls) {
+    std::multiset<std::string> names;
+    for (const DiskCall& call : calls) {
+      if (call.kind == DiskCall::kSync || call.kind == DiskCall::kSyncFolder) {
+        names.insert(call.name);
+      }
+    }
+    std::erase_if(names, [&](const std::string& name) { return names.count(name) == 1; });
+    return {names.begin(), names.end()};
   }
 
   const ScratchFolder m_folder;
   TableUser m_user{Path(m_folder.Wide())};
   Model m_model;
   std::string m_table;
+  // Those that were there when the last recording began.
+  std::set<std::string> m_oldFiles;
 };
 
 TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
@@ -94,9 +127,11 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
 }
 
 TEST_F(SyncsTest, AReplacedFileIsOnTheDiskAtOnceAndARowWaitsForNothing) {
-  const std::vector<DiskCall> calls = Perform({{kInsertAtKey, 5000}});
-  for (const DiskCall& call : calls) EXPECT_EQ(call.kind, DiskCall::kWrite) << call.name;
-  for (const Step& step : {Step{kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
+  Perform({{kInsert, 4}});
+  const std::vector<DiskCall> calls = Perform({{kInsert, 5}, {kUpdate, 4, 1, 99}, {kDelete, 5}});
+  for (const DiskCall& call : calls) EXPECT_NE(call.kind, DiskCall::kSync) << call.name;
+  for (const Step& step :
+       {Step{kInsertAtKey, 5000}, {kInsertAtKey, 2000}, {kCreateIndex}, {kDropIndex}}) {
     EXPECT_FALSE(FindUnsynced(Perform({step})).contains("folder")) << step.kind;
   }
 }
@@ -114,7 +149,25 @@ TEST_F(SyncsTest, ATableIsOnTheDiskBeforeItIsListedAndGoneBeforeItIsUnlisted) {
               IsEmpty());
 }
 
+TEST_F(SyncsTest, ANewWorkspaceIsOnTheDiskBeforeItCountsAndEachFileIsWaitedForOnce) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  m_oldFiles.clear();
+  const std::vector<DiskCall> calls = RecordDiskCalls([&] { EXPECT_EQ(catalog.Create(), S_OK); });
+  const auto isMark = [](const DiskCall& call) {
+    return call.kind == DiskCall::kWrite && call.name == "kvt";
+  };
+  const auto complete = std::find_if(calls.rbegin(), calls.rend(), isMark).base() - 1;
+  const auto incomplete = std::ranges::find_if(calls, isMark);
+  ASSERT_NE(incomplete, complete);
+  EXPECT_THAT(FindUnsynced({incomplete, complete}), IsEmpty());
+  EXPECT_THAT(FindUnsynced({complete, calls.end()}), IsEmpty());
+  // The marker's own name has to be on the disk before the others.
+  EXPECT_THAT(FindRepeatedSyncs({incomplete + 3, complete}), IsEmpty());
+}
+
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
+  Perform({{kInsert, 4}, {kDelete, 4}});
   std::vector<std::string> calls = Describe(Perform({{kCompact}}));
   EXPECT_THAT(
       calls, ElementsAre("write", "sync .kvttable", "write", "sync .new.kvttable",
@@ -132,6 +185,141 @@ TEST_F(SyncsTest, ANewHeaderFollowsItsSubfileAndIsOnTheDiskBeforeItCounts) {
   // The record, its position, and the freeing of the old one.
   EXPECT_THAT(Describe({header, calls.end()}),
               ElementsAre("write", "sync .kvttable", "write", "sync .kvttable", "write"));
+}
+
+TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries) {
+  const std::vector<DiskCall> calls = Perform({{kUpdate, 3, 1, 20}, {kInsert, 4}, {kDelete, 1}});
+  const auto find = [&](DiskCall::Kind kind, const std::string& ending) {
+    return std::ranges::find_if(calls, [&](const DiskCall& call) {
+      return call.kind == kind && call.name == m_table + ending;
+    });
+  };
+  const auto noteIsOnDisk = find(DiskCall::kSync, ".unsynced");
+  EXPECT_LT(noteIsOnDisk, find(DiskCall::kWrite, ".kvttable"));
+  EXPECT_LT(noteIsOnDisk, find(DiskCall::kWrite, ".kvttablx"));
+
+  // The old records are marked, and the marks are on the disk, before anybody can use their space.
+  EXPECT_THAT(Describe(Perform({{kClose}})),
+              ElementsAre("sync .kvttable", "sync .kvttablx", "write", "sync .kvttable", "write",
+                          "sync .kvttable"));
+}
+
+// A list of tables, say, whose records must not be lost or mixed up by any power cut.
+TEST_F(SyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpaceIsUsedAgain) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a00000001.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  m_table = "a00000001";
+  const std::vector<uint8_t> record(100);
+  const auto describe = [&](const std::function<bool()>& change) {
+    return Describe(RecordDiskCalls([&] { EXPECT_TRUE(change()); }));
+  };
+  table.SetOrdersWrites(true);
+  // A new block is written aside, with the entry in it.
+  const std::string newBlock = "sync .kvttablx.new";
+  EXPECT_THAT(describe([&] { return table.WriteNewRecord(1, record); }),
+              ElementsAre("write", "sync .kvttable", "write", newBlock, "rename .kvttablx.new",
+                          "sync folder"));
+  EXPECT_THAT(describe([&] { return table.WriteNewRecord(2, record); }),
+              ElementsAre("write", "sync .kvttable", "write"));
+  EXPECT_THAT(describe([&] { return table.UpdateRecord(1, std::vector<uint8_t>(5000)); }),
+              ElementsAre("write", "sync .kvttable", "write"));
+  EXPECT_THAT(describe([&] { return table.WriteHeaders(); }),
+              ElementsAre("sync .kvttablx", "write"));
+}
+
+// It would come back after a power cut, with records of the old layout.
+TEST_F(SyncsTest, AnUndoFileIsEmptyOnTheDiskBeforeTheFieldsChange) {
+  const std::vector<DiskCall> calls = Perform({{kUpdate, 3, 1, 20}, {kAddField, 1}});
+  const auto header = std::ranges::adjacent_find(calls, [&](const auto& call, const auto& next) {
+    return call.kind == DiskCall::kSyncFolder && next.kind == DiskCall::kWrite &&
+           next.name == m_table + ".kvttable";
+  });
+  const auto isOfUndoFile = [&](const DiskCall& call) { return call.name == m_table + ".undo"; };
+  EXPECT_GT(std::count_if(calls.begin(), header, isOfUndoFile), 0);
+  EXPECT_THAT(FindUnsynced({calls.begin(), header}), IsEmpty());
+}
+
+// Each operation does something that a power cut must not keep while it loses rows of a system
+// table.
+TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+  const auto baseNameOf = [&](TextView table) {
+    TableEntry entry;
+    EXPECT_EQ(catalog.LookUpTable(table, &entry), S_OK);
+    return ToUtf8(catalog.TableFilePath(entry.id, /*isDelta=*/false).GetBaseName());
+  };
+  const std::string list = baseNameOf(u"KVT_SystemCatalog");
+  const std::string items = baseNameOf(u"KVT_Items");
+  const std::string relationships = baseNameOf(u"KVT_ItemRelationships");
+  const std::string roads = baseNameOf(u"Roads");
+
+  struct Case {
+    const char* what;
+    Action action;
+    std::function<bool(const DiskCall&)> rests;
+    std::vector<std::string> tables;
+  };
+  const auto createTable = [](ExtendedCatalog& c) {
+    return MakeTable(c, u"\\Net", TableXml("New", {{"N", "A"}}));
+  };
+  const Case cases[] = {{"a table is listed",
+                         createTable,
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kWrite && call.name == list + ".kvttablx";
+                         },
+                         {items, relationships}},
+                        {"the note of a change goes",
+                         [](ExtendedCatalog& c) { return c.RenameTable(u"Highways", u"\\Towns"); },
+                         [](const DiskCall& call) {
+                           return call.kind == DiskCall::kRemove && call.name.ends_with(".pending");
+                         },
+                         {list, items, relationships}},
+                        {"a field is added",
+                         [](ExtendedCatalog& c) {
+                           return WithTable(c, u"Roads", [&](Datafile* table) {
+                             return c.AddFieldFromDefinition(table, FieldXml({"Extra", "B"}));
+                           });
+                         },
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kWrite && call.name == roads + ".kvttable";
+                         },
+                         {items}},
+                        {"the files of a deleted table go",
+                         [](ExtendedCatalog& c) { return c.DeleteTable(u"Roads"); },
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kRemove &&
+                                  call.name == roads + ".kvttablx";
+                         },
+                         {list}}};
+
+  for (const auto& [what, action, rests, tables] : cases) {
+    SCOPED_TRACE(what);
+    std::set<std::string> unsynced;
+    bool isMet = false;
+    for (const DiskCall& call : RecordDiskCalls([&] { EXPECT_EQ(action(catalog), S_OK); })) {
+      if (rests(call) && !std::exchange(isMet, true)) {
+        for (const std::string& table : tables) {
+          EXPECT_FALSE(unsynced.contains(table + ".kvttablx")) << table;
+        }
+      }
+      if (call.kind == DiskCall::kSync) unsynced.erase(call.name);
+      const std::string table = call.name.substr(0, call.name.find('.'));
+      const bool isSystemTable = table == list || table == items || table == relationships;
+      if (call.kind != DiskCall::kWrite || !isSystemTable) continue;
+      if (call.name == table + ".kvttable") unsynced.insert(call.name);
+      // The counts before the entries are made anew after a power cut.
+      constexpr int64_t kFirstEntry = 16;
+      if (call.name != table + ".kvttablx" || call.offset < kFirstEntry) continue;
+      const bool isCleared = call.bytes.find_first_not_of('\0') == std::string::npos;
+      EXPECT_TRUE(isCleared || !unsynced.contains(table + ".kvttable"))
+          << "an entry of " << table << " comes before its record";
+      unsynced.insert(call.name);
+    }
+    EXPECT_TRUE(isMet);
+  }
 }
 
 }  // namespace

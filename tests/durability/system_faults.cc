@@ -10,11 +10,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <new>
 #include <utility>
 
@@ -41,6 +43,17 @@ bool g_holdsGate = false;
 bool g_syncFailed = false;
 int64_t g_listings = 0;
 std::vector<DiskCall>* g_diskCalls = nullptr;
+
+// A file that has been mapped for writing while calls were recorded, and what it held there when it
+// was last looked at.
+struct Mapping {
+  std::filesystem::path path;
+  int64_t offset = 0;
+  int64_t length = 0;
+  std::string known = {};
+};
+std::map<const char*, Mapping> g_mappings;
+
 std::chrono::nanoseconds g_timeStep{0};
 
 bool Strikes(int effects) {
@@ -74,27 +87,76 @@ int Fail() {
   return -1;
 }
 
-std::string FileNameOf(const char* path) { return std::filesystem::path(path).filename(); }
-
-// These two pass on the result of the call.
-template <class Result>
-Result Note(DiskCall::Kind kind, int descriptor, Result result) {
-  if (g_diskCalls == nullptr || result < 0) return result;
-  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
-  g_diskCalls->push_back({kind, path.filename()});
-  return result;
+std::filesystem::path PathOf(int descriptor) {
+  return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
 }
 
+int64_t SizeOf(const std::filesystem::path& path) {
+  struct stat status;
+  return REAL(stat)(path.c_str(), &status) == 0 ? status.st_size : 0;
+}
+
+std::string_view PresentBytes(const char* address, const Mapping& mapping) {
+  const int64_t size = SizeOf(mapping.path) - mapping.offset;
+  return {address, static_cast<size_t>(std::clamp<int64_t>(size, 0, mapping.length))};
+}
+
+// Tells what has been stored through the mappings since this was last called.
+void NoteMappedWrites() {
+  for (auto& [address, mapping] : g_mappings) {
+    const std::string_view present = PresentBytes(address, mapping);
+    mapping.known.resize(present.size());
+    for (size_t start = 0; start < present.size(); start += kPageSize) {
+      const std::string_view page = present.substr(start, kPageSize);
+      if (mapping.known.compare(start, kPageSize, page) == 0) continue;
+      mapping.known.replace(start, kPageSize, page);
+      g_diskCalls->push_back({.kind = DiskCall::kWrite,
+                              .name = mapping.path.filename(),
+                              .folder = mapping.path.parent_path(),
+                              .offset = mapping.offset + static_cast<int64_t>(start),
+                              .bytes = std::string(page),
+                              .newSize = SizeOf(mapping.path)});
+    }
+  }
+}
+
+// `call` lacks its names. Unless calls are recorded, nothing here may allocate.
+void NoteCall(const char* name, DiskCall call) {
+  if (g_diskCalls == nullptr) return;
+  NoteMappedWrites();
+  const std::filesystem::path path(name);
+  call.name = path.filename();
+  call.folder = path.parent_path();
+  g_diskCalls->push_back(std::move(call));
+}
+
+// Without bytes for a call that may have changed the size alone.
+void NoteWrite(int descriptor, int64_t offset = 0, std::string_view bytes = {}) {
+  if (g_diskCalls == nullptr) return;
+  struct stat status = {};
+  fstat(descriptor, &status);
+  NoteCall(PathOf(descriptor).c_str(), {.kind = DiskCall::kWrite,
+                                        .offset = offset,
+                                        .bytes = std::string(bytes),
+                                        .newSize = status.st_size});
+}
+
+// Passes on the result of the call.
 int NoteRename(const char* from, const char* to, int result) {
-  if (g_diskCalls != nullptr && result == 0) {
-    g_diskCalls->push_back({DiskCall::kRename, FileNameOf(from), FileNameOf(to)});
+  if (g_diskCalls == nullptr || result != 0) return result;
+  NoteCall(from, {.kind = DiskCall::kRename, .newName = std::filesystem::path(to).filename()});
+  for (auto& [address, mapping] : g_mappings) {
+    if (mapping.path == from) mapping.path = to;
   }
   return result;
 }
 
 // No power is cut here, so nothing is gained by waiting for the disk.
 int Sync(DiskCall::Kind kind, int descriptor) {
-  if (!Strikes(kReads)) return Note(kind, descriptor, 0);
+  if (!Strikes(kReads)) {
+    if (g_diskCalls != nullptr) NoteCall(PathOf(descriptor).c_str(), {.kind = kind});
+    return 0;
+  }
   g_syncFailed = true;
   return Fail();
 }
@@ -132,6 +194,7 @@ std::vector<DiskCall> RecordDiskCalls(const std::function<void()>& action) {
   std::vector<DiskCall> calls;
   g_diskCalls = &calls;
   action();
+  NoteMappedWrites();
   g_diskCalls = nullptr;
   return calls;
 }
@@ -144,13 +207,30 @@ int open(const char* name, int flags, ...) {
   const bool creates = (flags & O_CREAT) != 0;
   const mode_t mode = creates ? va_arg(arguments, mode_t) : 0;
   va_end(arguments);
-  const int effects = creates && access(name, F_OK) != 0 ? kChanges | kNeedsSpace : kReads;
-  return Strikes(kOpens | effects) ? Fail() : REAL(open)(name, flags, mode);
+  const bool isNew = creates && access(name, F_OK) != 0;
+  if (Strikes(kOpens | (isNew ? kChanges | kNeedsSpace : kReads))) return Fail();
+  const int descriptor = REAL(open)(name, flags, mode);
+  if (isNew && descriptor >= 0) NoteCall(name, {.kind = DiskCall::kCreate});
+  return descriptor;
+}
+
+ssize_t write(int descriptor, const void* bytes, size_t size) {
+  const ssize_t count = REAL(write)(descriptor, bytes, size);
+  if (g_diskCalls != nullptr && count > 0) {
+    const off_t end = lseek(descriptor, 0, SEEK_CUR);
+    NoteWrite(descriptor, end - count,
+              {static_cast<const char*>(bytes), static_cast<size_t>(count)});
+  }
+  return count;
 }
 
 ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
   if (!Strikes(EffectsOfWriting(descriptor, offset + size))) {
-    return Note(DiskCall::kWrite, descriptor, REAL(pwrite)(descriptor, bytes, size, offset));
+    const ssize_t count = REAL(pwrite)(descriptor, bytes, size, offset);
+    if (count > 0) {
+      NoteWrite(descriptor, offset, {static_cast<const char*>(bytes), static_cast<size_t>(count)});
+    }
+    return count;
   }
   const size_t restOfPage = kPageSize - offset % kPageSize;
   if (restOfPage < size) REAL(pwrite)(descriptor, bytes, restOfPage, offset);
@@ -159,8 +239,9 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
 
 int posix_fallocate(int descriptor, off_t offset, off_t length) {
   if (!Strikes(EffectsOfWriting(descriptor, offset + length))) {
-    // Writes through a mapping begin with this.
-    return Note(DiskCall::kWrite, descriptor, REAL(posix_fallocate)(descriptor, offset, length));
+    const int error = REAL(posix_fallocate)(descriptor, offset, length);
+    if (error == 0) NoteWrite(descriptor);
+    return error;
   }
   Fail();
   return errno;
@@ -183,9 +264,31 @@ DIR* opendir(const char* name) {
 }
 
 int ftruncate(int descriptor, off_t length) noexcept {
-  return Strikes(kChanges)
-             ? Fail()
-             : Note(DiskCall::kWrite, descriptor, REAL(ftruncate)(descriptor, length));
+  if (Strikes(kChanges)) return Fail();
+  const int result = REAL(ftruncate)(descriptor, length);
+  if (result == 0) NoteWrite(descriptor);
+  return result;
+}
+
+void* mmap(void* wanted, size_t length, int access, int flags, int descriptor,
+           off_t offset) noexcept {
+  void* address = REAL(mmap)(wanted, length, access, flags, descriptor, offset);
+  const bool canWrite = (access & PROT_WRITE) != 0 && (flags & MAP_SHARED) != 0;
+  if (g_diskCalls != nullptr && canWrite && descriptor >= 0 && address != MAP_FAILED) {
+    Mapping mapping = {PathOf(descriptor), offset, static_cast<int64_t>(length)};
+    mapping.known = PresentBytes(static_cast<char*>(address), mapping);
+    g_mappings[static_cast<char*>(address)] = std::move(mapping);
+  }
+  return address;
+}
+
+int munmap(void* address, size_t length) noexcept {
+  if (const auto mapping = g_mappings.find(static_cast<const char*>(address));
+      mapping != g_mappings.end()) {
+    if (g_diskCalls != nullptr) NoteMappedWrites();
+    g_mappings.erase(mapping);
+  }
+  return REAL(munmap)(address, length);
 }
 
 int rename(const char* from, const char* to) noexcept {
@@ -198,7 +301,12 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
   return NoteRename(from, to, REAL(renameat2)(fromFolder, from, toFolder, to, flags));
 }
 
-int unlink(const char* name) noexcept { return Strikes(kChanges) ? Fail() : REAL(unlink)(name); }
+int unlink(const char* name) noexcept {
+  if (Strikes(kChanges)) return Fail();
+  const int result = REAL(unlink)(name);
+  if (result == 0) NoteCall(name, {.kind = DiskCall::kRemove});
+  return result;
+}
 
 ssize_t pread(int descriptor, void* bytes, size_t size, off_t offset) {
   return Strikes(kReads) ? Fail() : REAL(pread)(descriptor, bytes, size, offset);

@@ -40,13 +40,19 @@ bool TakeFailedSync();
 // it they look as on one that has no steps: each touch of a file gives it a new time.
 void RoundChangeTimes(std::chrono::nanoseconds step);
 
-// A call that counts for what a power cut leaves. The names are without their folder.
+// A call that counts for what a power cut leaves.
 struct DiskCall {
-  enum Kind { kWrite, kSync, kSyncFolder, kRename };
+  enum Kind { kCreate, kWrite, kSync, kSyncFolder, kRename, kRemove };
 
   Kind kind;
-  std::string name = {};
+  std::string name = {};  // without its folder
   std::string newName = {};
+  std::string folder = {};
+  // A write may also change the size alone. What is stored through a mapping is found page by page,
+  // and told before the next other call.
+  int64_t offset = 0;
+  std::string bytes = {};
+  int64_t newSize = 0;
 };
 
 // The calls of these kinds that `action` makes with success, in order.

@@ -51,7 +51,7 @@ std::string DescribeBriefly(const Variant& value) {
          '|';
 }
 
-HRESULT ReadRows(Datafile& table, QueryContext& context, std::map<int32_t, std::string>* rows) {
+HRESULT ReadRowsOf(Datafile& table, QueryContext& context, DescribedRows* rows) {
   const std::unique_ptr<FieldValues> values = table.CreateRowValues(false);
   HRESULT result = S_OK;
   while ((result = table.NextRow(context, *values, {})) == S_OK) {
@@ -80,8 +80,7 @@ HRESULT Execute(Catalog* catalog, std::u16string_view sql) {
   return command->Execute();
 }
 
-std::string DescribeRows(const std::map<int32_t, std::string>& rows,
-                         const std::map<int32_t, std::string>& except) {
+std::string DescribeRows(const DescribedRows& rows, const DescribedRows& except) {
   std::string text;
   for (const auto& [key, row] : rows) {
     if (!except.contains(key) || except.at(key) != row) text += ' ' + row;
@@ -129,8 +128,8 @@ void Model::Apply(const Step& step) {
   }
 }
 
-std::map<int32_t, std::string> Model::Rows() const {
-  std::map<int32_t, std::string> described;
+DescribedRows Model::Rows() const {
+  DescribedRows described;
   for (const auto& [key, step] : rows) {
     std::string& row = described[key];
     for (const Variant& value : ValuesOf(step)) row += DescribeBriefly(value);
@@ -143,9 +142,13 @@ std::map<int32_t, std::string> Model::Rows() const {
   return described;
 }
 
-HRESULT TableUser::Create(std::u16string_view keyword, double gridSize) {
+HRESULT TableUser::Create(std::u16string_view keyword, double gridSize, int32_t moreFields) {
   RETURN_IF_FAILED(m_catalog.Create());
-  RETURN_IF_FAILED(m_catalog.CreateTable(kTable, MakeFields(gridSize), keyword, &m_table));
+  const InterfacePtr<FieldSet> fields = MakeFields(gridSize);
+  for (int32_t i = 0; i < moreFields; ++i) {
+    RETURN_IF_FAILED(fields->AddField(MakeField(FormatText(u"More%d", i), qarvFieldTypeInteger)));
+  }
+  RETURN_IF_FAILED(m_catalog.CreateTable(kTable, fields, keyword, &m_table));
   RETURN_IF_FAILED(CreateIndexOn(*m_table, u"ByNumber", {u"N"}));
   return CreateIndexOn(*m_table, u"ByText", {u"S"});
 }
@@ -239,36 +242,48 @@ HRESULT TableUser::Query(const Model& model) {
   TestQuery query(*m_table);
   query.Where(u"OID > 0 AND N >= 0 AND S >= '0'", true).Within({0, 0, 1e6, 1e6}, true);
   RETURN_IF_FAILED(query.Open());
-  std::map<int32_t, std::string> rows;
-  RETURN_IF_FAILED(ReadRows(*m_table, query.context, &rows));
+  DescribedRows rows;
+  RETURN_IF_FAILED(ReadRowsOf(*m_table, query.context, &rows));
   const bool isRight = rows == model.Rows() && lastId.IsNull() == rows.empty() &&
                        IsBlobRenamed(*m_table) == model.isBlobRenamed;
   return isRight ? S_OK : kWrongAnswer;
 }
 
-std::string TableUser::FindDifference(const Model& model, bool needsIndexes) {
+HRESULT TableUser::ReadRows(DescribedRows* rows) {
+  if (m_table == nullptr) RETURN_IF_FAILED(Open());
+  TableLockHolder lock(&m_catalog, kTable, LockKind::kRead);
+  RETURN_IF_FAILED(lock.Acquire());
+  QueryContext context;
+  RETURN_IF_FAILED(m_table->CreateContext(context, {}));
+  return ReadRowsOf(*m_table, context, rows);
+}
+
+std::string TableUser::FindDifference(const DescribedRows& wanted, bool needsIndexes) {
   TableLockHolder lock(&m_catalog, kTable, LockKind::kRead);
   if (FAILED(lock.Acquire())) return "the table cannot be locked";
   const int32_t rowCount = m_table->GetRowCount();
-  QueryContext context;
-  std::map<int32_t, std::string> rows;
-  if (FAILED(m_table->CreateContext(context, {})) || FAILED(ReadRows(*m_table, context, &rows))) {
-    return "the rows cannot be read";
-  }
-  if (const auto wanted = model.Rows(); rows != wanted) {
+  DescribedRows rows;
+  if (FAILED(ReadRows(&rows))) return "the rows cannot be read";
+  if (rows != wanted) {
     return "missing:" + DescribeRows(wanted, rows) + "; found:" + DescribeRows(rows, wanted);
   }
-  if (IsBlobRenamed(*m_table) != model.isBlobRenamed) return "a field has the wrong name";
   if (rowCount != std::ssize(rows)) return "the row count is wrong";
+  return CompareIndexesWithScan(needsIndexes);
+}
+
+std::string TableUser::FindDifference(const Model& model, bool needsIndexes) {
+  TableLockHolder lock(&m_catalog, kTable, LockKind::kRead);
+  if (FAILED(lock.Acquire())) return "the table cannot be locked";
+  const std::string difference = FindDifference(model.Rows(), needsIndexes);
+  if (!difference.empty()) return difference;
+  if (IsBlobRenamed(*m_table) != model.isBlobRenamed) return "a field has the wrong name";
   if ((FindExtraIndex() != nullptr) != model.hasExtraIndex) return "the list of indexes is wrong";
 
   Datafile* extra = nullptr;
   const HRESULT opened = m_catalog.OpenDatafile(kExtraTable, OpenMode::kReadOnly, &extra);
   m_catalog.ReleaseDatafile(extra);
-  if (opened != (model.hasExtraTable ? S_OK : kErrTableNotFound)) {
-    return "the list of tables is wrong";
-  }
-  return CompareIndexesWithScan(needsIndexes);
+  return opened == (model.hasExtraTable ? S_OK : kErrTableNotFound) ? std::string()
+                                                                    : "the list of tables is wrong";
 }
 
 std::string TableUser::FindLeftovers() {

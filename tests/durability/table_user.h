@@ -50,12 +50,14 @@ inline constexpr struct {
 } kExtraFields[] = {
     {u"X", qarvFieldTypeInteger}, {u"Y", qarvFieldTypeBlob}, {u"Z", qarvFieldTypeGlobalID}};
 
+// Rows by key, each as a text that has a '|' behind every value.
+using DescribedRows = std::map<int32_t, std::string>;
+
 // What the workspace should hold.
 struct Model {
   void Apply(const Step& step);
 
-  // Each row described, by key.
-  std::map<int32_t, std::string> Rows() const;
+  DescribedRows Rows() const;
 
   std::map<int32_t, Step> rows;  // the step that last wrote each
   // By the number of each extra field that is there: the keys of the rows that have a value in it.
@@ -73,7 +75,8 @@ class TableUser {
   explicit TableUser(const Path& folder) : m_catalog(folder) {}
 
   // Makes the workspace. `gridSize` 0 leaves the choice to the first build of the spatial index.
-  HRESULT Create(std::u16string_view keyword, double gridSize);
+  // The table gets `moreFields` fields of integers behind the others.
+  HRESULT Create(std::u16string_view keyword, double gridSize, int32_t moreFields = 0);
   HRESULT Open();
   Catalog& GetCatalog() { return m_catalog; }
 
@@ -86,6 +89,9 @@ class TableUser {
   // Empty when rows, count and every index are as in the model; else what differs. Indexes that are
   // lost, and so give no answer, differ only with `needsIndexes`.
   std::string FindDifference(const Model& model, bool needsIndexes);
+  // The same for the rows, their count and the indexes alone.
+  std::string FindDifference(const DescribedRows& wanted, bool needsIndexes);
+  HRESULT ReadRows(DescribedRows* rows);
   // Compacts the table. Empty when that succeeds and leaves no file that is of no use.
   std::string FindLeftovers();
 

@@ -129,7 +129,8 @@ TEST_F(IndexFilesTest, FilesWhoseNamesDifferInCaseAreFoundAndKeptUp) {
 
   ASSERT_EQ(InsertValues(Reopen(), {Variant(0x01020304)}), S_OK);
   EXPECT_EQ(ReadFile("T.BYN.ATX"), TreeWith("\4\3\2\1", 2));
-  EXPECT_THAT(FileNames(), ElementsAre("T.BYN.ATX", "T.KVTINDEXES", "t.kvttable", "t.kvttablx"));
+  EXPECT_THAT(FileNames(),
+              ElementsAre("T.BYN.ATX", "T.KVTINDEXES", "t.kvttable", "t.kvttablx", "t.unsynced"));
 }
 
 }  // namespace

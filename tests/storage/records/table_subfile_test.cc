@@ -121,6 +121,7 @@ TEST_F(TableSubfileTest, FollowsAModelThroughRandomChangesByTwoWriters) {
   for (int turn = 0; turn < 60; ++turn) {
     TableSubfile& writer = turn % 2 == 0 ? m_table : other;
     ASSERT_TRUE(writer.Refresh());
+    writer.SetOrdersWrites(turn % 20 < 2);
     for (int step = random() % 1000; step > 0; --step) {
       const int32_t id = random() % 3 == 0 ? writer.GetNextObjectID() : 1 + random() % 2500;
       const Bytes data = Filled(random() % (random() % 500 == 0 ? 200000 : 90), step);
@@ -442,6 +443,89 @@ TEST_F(TableSubfileTest, RowsBeyondACutAreErrorsAndNeverBecomeOtherRows) {
   ASSERT_EQ(VymErrorManager::Global().GetErrorRecord(0, &code, &text), S_OK);
   EXPECT_THAT(ToUtf8(text.View()),
               testing::HasSubstr(std::string(kData) + ": the row with object id 3 is lost"));
+}
+
+// Of a file that grew between two syncs, a power cut can leave any mixture of pages.
+TEST_F(TableSubfileTest, APowerCutTakesNoRowThatWasOnTheDiskAndNoneComesBackAsAnother) {
+  const auto mix = [](Bytes bytes, const Bytes& newer, size_t newPages) {
+    const size_t end = std::min(newPages * 4096, newer.size());
+    bytes.resize(std::max(bytes.size(), end));
+    std::copy_n(newer.begin(), end, bytes.begin());
+    return bytes;
+  };
+  Bytes header = Filled(5000, 'h');
+  ASSERT_TRUE(m_table.WriteTableHeader(header));
+  for (int32_t id = 1; id <= 1000; ++id) Put(id, Filled(20, id));
+  ASSERT_TRUE(m_table.Sync());
+  const Rows oldRows = m_rows;
+  const Bytes oldData = Load(kData);
+  const Bytes oldOffsets = Load(kOffsets);
+
+  for (int32_t id = 1001; id <= 1030; ++id) Put(id, Filled(20, id));
+  header[4990] = 'e';
+  ASSERT_TRUE(m_table.WriteTableHeader(header));
+  ASSERT_TRUE(m_table.Sync());
+  const Bytes newData = Load(kData);
+  const Bytes newOffsets = Load(kOffsets);
+
+  const std::pair<Bytes, Bytes> images[] = {
+      {oldData, mix(oldOffsets, newOffsets, 1)},
+      {oldData, mix(oldOffsets, newOffsets, 2)},
+      {oldData, newOffsets},
+      {mix(oldData, newData, 1), oldOffsets},
+      {newData, mix(newOffsets, oldOffsets, 1)},
+  };
+  for (const auto& [data, offsets] : images) {
+    Save(kData, data);
+    Save(kOffsets, offsets);
+    TableSubfile table(m_path);
+    table.SetMayBeTorn(true, oldData.size());
+    ASSERT_TRUE(table.Open(eReadWrite));
+    ASSERT_TRUE(table.StoreDerivedCounts());
+    table.SetMayBeTorn(false);
+    ASSERT_TRUE(table.Refresh());
+    const Rows rows = ReadRows(table);
+    EXPECT_EQ(table.GetRowCount(), std::ssize(rows));
+    EXPECT_TRUE(std::ranges::includes(rows, oldRows));
+    EXPECT_TRUE(std::ranges::includes(m_rows, rows));
+    Bytes present;
+    EXPECT_TRUE(table.ReadTableHeader(&present));
+    EXPECT_EQ(present[0], 'h');
+
+    for (int32_t id = 1101; id <= 1130; ++id) {
+      ASSERT_TRUE(table.WriteNewRecord(id, Filled(20, 'n')));
+      ASSERT_TRUE(table.DeleteRecord(id));
+    }
+    EXPECT_TRUE(ReadRows(table) == rows);
+  }
+}
+
+TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsToNoOtherRow) {
+  constexpr int32_t kIdInTwoPages = 1636;
+  for (int32_t id = 1; id <= 1700; ++id) Put(id, Filled(20, id));
+  m_table.Close();
+  Bytes offsets = Load(kOffsets);
+  std::copy_n(&offsets[16 + 5 * 1599], 5, &offsets[16 + 5 * (kIdInTwoPages - 1)]);
+  Save(kOffsets, offsets);
+  m_rows.erase(kIdInTwoPages);
+  m_table.SetMayBeTorn(true, 0);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  ASSERT_TRUE(m_table.StoreDerivedCounts());
+  m_table.Close();
+  ExpectRowsOnDisk();
+}
+
+TEST_F(TableSubfileTest, AFreeListThatLacksItsEndKeepsNobodyFromWriting) {
+  for (int32_t id = 1; id <= 300; ++id) Put(id, Filled(10 + id, id));
+  for (int32_t id = 1; id <= 300; id += 2) Remove(id);
+  m_table.Close();
+  Bytes list = Load(kFreeList);
+  list.resize(2400);
+  Save(kFreeList, list);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(301, Filled(10, 'a'));
+  m_table.Close();
+  ExpectRowsOnDisk();
 }
 
 TEST_F(TableSubfileTest, DamagedFilesOpenOrFailCleanly) {

@@ -61,9 +61,12 @@ class TableLifecycleTest : public TableTest {
     EXPECT_EQ(TableHeader::Decode(stored, &header, &definition), S_OK);
     return definition;
   }
+  // Of the table, so without the note that somebody has it open for writing.
   std::string AllFiles() const {
     std::string bytes;
-    for (const std::string& name : FileNames()) bytes += name + ReadFile(name);
+    for (const std::string& name : FileNames()) {
+      if (!name.ends_with(".unsynced")) bytes += name + ReadFile(name);
+    }
     return bytes;
   }
 };

@@ -1,0 +1,104 @@
+// Catalog: what a power cut can do to the system tables, and the provision for it.
+//
+// Their rows are on the disk when a write lock is given back. Their counts and indexes are waited
+// for only once, when the catalogue is closed. Until then the note "kvt.unsynced" stands. Whoever
+// finds it after a power cut makes counts and indexes anew from the rows.
+
+#include "catalog/system_names.h"
+#include "catalog/tables/catalog.h"
+#include "catalog/tables/datafile_ptr.h"
+#include "catalog/tables/system_catalog_writer.h"
+#include "catalog/tables/system_tables.h"
+#include "platform/guarded.h"
+#include "system/files/directory_cursor.h"
+#include "system/objects/error_manager.h"
+#include "system/result_codes.h"
+
+namespace tabrinx {
+
+// Due under the write lock of any of them, before the first change.
+HRESULT Catalog::BeginSystemChange() {
+  // The old note stands until all of them are repaired.
+  if (m_isRepairing) return S_OK;
+  RETURN_IF_FAILED(RepairSystemTables());
+  // Where there is no room for the note, deleting tables may be what makes room; see
+  // EndSystemChange.
+  const bool isTold = m_note.Join({}) != UnsyncedNote::Answer::kPowerCut;
+  return isTold ? S_OK : ReportError(kErrFileIo, kMarkerFileName);
+}
+
+// Due before the last write lock on `table` is given back. Without a note, nothing may be left
+// unsynced.
+HRESULT Catalog::EndSystemChange(Datafile& table) {
+  if (m_note.IsJoined() || m_isRepairing) return S_OK;
+  const HRESULT closed = table.Close();
+  const bool isSynced = m_unsynced.Sync();
+  // For other users of the object. After a failure the catalogue opens it when it is next needed.
+  table.Open(table.GetOpenMode());
+  return FAILED(closed) ? closed : isSynced ? S_OK : kErrFileIo;
+}
+
+// Due when all tables are closed.
+HRESULT Catalog::LeaveNotes() {
+  if (m_note.IsJoined()) {
+    // After a failure, or after the death of another process, the note stays until the next boot.
+    if (!m_unsynced.Sync()) return kErrFileIo;
+    m_note.Leave([] { return false; });
+  }
+  if (!m_locks.IsOnlyUser()) return S_OK;
+  for (DirectoryCursor notes(m_folder, kUnsyncedNotePattern); notes.Next();) {
+    UnsyncedNote::DeleteIfSynced(Path(notes.GetFullPath()));
+  }
+  return S_OK;
+}
+
+HRESULT Catalog::RepairSystemTables() {
+  if (!m_mayBeTorn) return S_OK;
+  m_isRepairing = true;
+  const HRESULT result = Guarded([&] { return RepairAllSystemTables(); });
+  m_isRepairing = false;
+  RETURN_IF_FAILED(result);
+  m_mayBeTorn = false;
+  for (const auto& [name, entry] : m_tables) {
+    if (entry.datafile) entry.datafile->SetMayBeTorn(false);
+  }
+  return S_OK;
+}
+
+HRESULT Catalog::RepairAllSystemTables() {
+  // Keeps others out who have come for the same.
+  TableLockHolder lock(this, kSystemCatalogTable, LockKind::kWrite);
+  RETURN_IF_FAILED(lock.Acquire());
+  if (!UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName)) return S_OK;
+  RETURN_IF_FAILED(RepairEachSystemTable());
+  if (!m_unsynced.Sync()) return kErrFileIo;
+  return m_note.AfterRepair({}) == UnsyncedNote::Answer::kJoined ? S_OK : kErrFileIo;
+}
+
+HRESULT Catalog::RepairEachSystemTable() {
+  {
+    SystemCatalogWriter writer(this, m_systemCatalog);
+    RETURN_IF_FAILED(writer.Begin());
+    RETURN_IF_FAILED(m_systemCatalog->Repair());
+  }
+  std::vector<ListedTable> tables;
+  RETURN_IF_FAILED(ListTables(&tables));
+  for (const auto& [name, entry] : tables) {
+    const bool isOther = entry.id != kSystemCatalogId && IsBuiltinTable(name);
+    if (!isOther || entry.format != DatafileFormat::kStandard) continue;
+    // One that is damaged beyond repair is no reason to refuse all changes.
+    if (RepairSystemTable(name) == kErrLockConflict) return kErrLockConflict;
+  }
+  return S_OK;
+}
+
+HRESULT Catalog::RepairSystemTable(std::u16string_view name) {
+  DatafilePtr table;
+  TableLockHolder lock(this, name, LockKind::kWrite);
+  RETURN_IF_FAILED(tabrinx::OpenDatafile(this, name, OpenMode::kReadWrite, &table));
+  RETURN_IF_FAILED(lock.Acquire());
+  RETURN_IF_FAILED(table->Repair());
+  return lock.Release();
+}
+
+}  // namespace tabrinx

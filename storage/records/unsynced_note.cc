@@ -1,0 +1,198 @@
+// The note, "<base name>.unsynced":
+//
+//    0  36 letters  the boot id of the system (/proc/sys/kernel/random/boot_id)
+//   36  u32         number of writers. With 0, all files are on the disk.
+//   40  u32         flags: 1 the note is on the disk with a writer in it, 2 its name is on the disk
+//   44  u32         number of sizes that follow
+//   48  i64         the size of each file when it was last known to be on the disk
+//
+// A note with writers and another boot id tells of a power cut. Where no boot id can be read, every
+// note with writers does. The file lies within one page, so the disk has one of its states whole.
+
+#include "storage/records/unsynced_note.h"
+
+#include <algorithm>
+
+#include "platform/boot_id.h"
+#include "platform/little_endian.h"
+#include "system/files/file_status.h"
+
+namespace tabrinx {
+namespace {
+
+constexpr uint32_t kIsOnDisk = 1;
+constexpr uint32_t kNameIsOnDisk = 2;
+constexpr size_t kMaxSizes = 400;
+
+std::vector<int64_t> SizesOf(std::span<const Path> files) {
+  std::vector<int64_t> sizes;
+  for (const Path& path : files.first(std::min(files.size(), kMaxSizes))) {
+    sizes.push_back(static_cast<int64_t>(FileStatus(path).GetSize()));
+  }
+  return sizes;
+}
+
+}  // namespace
+
+bool UnsyncedNote::Contents::IsOfThisBoot() const {
+  return bootId == BootId() && bootId.front() != '\0';
+}
+
+Path UnsyncedNote::PathFor(const Path& file) {
+  return Path(file.GetDirectory(), file.GetBaseName(), u"unsynced");
+}
+
+UnsyncedNote::UnsyncedNote(const Path& file) : m_model(file), m_file(PathFor(file)) {}
+
+// What can be neither read nor understood passes for a power cut: the repair harms no sound file.
+UnsyncedNote::Contents UnsyncedNote::Senseless() {
+  return {.bootId = std::string(kBootIdSize, '\0'), .writerCount = 1};
+}
+
+// An empty file is a note that was never written, and tells of nothing.
+UnsyncedNote::Contents UnsyncedNote::Decode(std::span<const uint8_t> bytes) {
+  Contents contents;
+  if (bytes.empty()) return contents;
+  ByteReader reader(bytes);
+  const std::span<const uint8_t> bootId = reader.ReadBytes(kBootIdSize);
+  contents.bootId.assign(bootId.begin(), bootId.end());
+  contents.writerCount = reader.Read<uint32_t>();
+  contents.flags = reader.Read<uint32_t>();
+  for (auto count = reader.Read<uint32_t>(); count > 0 && reader.Ok(); --count) {
+    contents.sizes.push_back(reader.Read<int64_t>());
+  }
+  return reader.Ok() ? contents : Senseless();
+}
+
+std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file) {
+  std::vector<uint8_t> bytes;
+  if (!File::ReadSnapshot(PathFor(file), &bytes)) return std::nullopt;
+  Contents contents = Decode(bytes);
+  if (contents.writerCount == 0 || contents.IsOfThisBoot()) return std::nullopt;
+  return std::move(contents.sizes);
+}
+
+void UnsyncedNote::DeleteIfSynced(const Path& file) {
+  File note(PathFor(file));
+  if (!note.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenExisting)) {
+    return;
+  }
+  std::vector<uint8_t> bytes;
+  // Nobody can join before it is closed, or else it is in use and stays.
+  if (note.ReadAll(&bytes) && Decode(bytes).writerCount == 0) note.DeleteWhileOpen();
+}
+
+bool UnsyncedNote::Open() {
+  return m_file.IsCurrent() ||
+         m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenAlways);
+}
+
+// Call it within the gate.
+UnsyncedNote::Contents UnsyncedNote::Read() {
+  std::vector<uint8_t> bytes;
+  return m_file.ReadAll(&bytes) ? Decode(bytes) : Senseless();
+}
+
+bool UnsyncedNote::Write(const Contents& contents) {
+  std::vector<uint8_t> bytes;
+  ByteWriter writer(&bytes);
+  writer.WriteBytes(contents.bootId.data(), contents.bootId.size());
+  writer.Write<uint32_t>(contents.writerCount);
+  writer.Write<uint32_t>(contents.flags);
+  writer.Write<uint32_t>(static_cast<uint32_t>(contents.sizes.size()));
+  for (const int64_t size : contents.sizes) writer.Write<int64_t>(size);
+  return m_file.WriteAt(0, bytes);
+}
+
+UnsyncedNote::Answer UnsyncedNote::Join(std::span<const Path> files) {
+  return JoinUnless(/*powerCut=*/true, files);
+}
+
+UnsyncedNote::Answer UnsyncedNote::AfterRepair(std::span<const Path> files) {
+  return JoinUnless(/*powerCut=*/false, files);
+}
+
+UnsyncedNote::Answer UnsyncedNote::JoinUnless(bool powerCut, std::span<const Path> files) {
+  if (m_isJoined) return Answer::kJoined;
+  uint32_t flags = 0;
+  const Answer answer = Open() ? Enter(powerCut, files, &flags) : Answer::kFailed;
+  if (answer != Answer::kJoined) {
+    // Whoever has it open passes for a writer who is alive.
+    m_file.Close();
+    return answer;
+  }
+  m_isJoined = true;
+  if ((flags & kIsOnDisk) != 0 || PutOnDisk(flags)) return answer;
+  Leave([] { return false; });
+  return Answer::kFailed;
+}
+
+UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Path> files,
+                                         uint32_t* flags) {
+  const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return Answer::kFailed;
+  Contents contents = Read();
+  const bool isNew = contents.bootId.empty();
+  if (isNew) File::CopyRights(m_model, m_file.GetName());
+  if (!contents.IsOfThisBoot()) {
+    if (contents.writerCount > 0 && unlessPowerCut) return Answer::kPowerCut;
+    // What is found after a boot has its name on the disk.
+    contents = {.bootId = std::string(BootId()), .flags = isNew ? 0 : kNameIsOnDisk};
+  }
+  // Without a writer, nothing is being written now.
+  if (contents.writerCount == 0) contents.sizes = SizesOf(files);
+  ++contents.writerCount;
+  *flags = contents.flags;
+  return Write(contents) ? Answer::kJoined : Answer::kFailed;
+}
+
+// Waits outside the gate, or others would have to wait as long. This writer counts meanwhile, so
+// what reaches the disk has a writer in it.
+bool UnsyncedNote::PutOnDisk(uint32_t flags) {
+  if (!m_file.Flush()) return false;
+  const bool nameIsOnDisk = (flags & kNameIsOnDisk) != 0;
+  if (!nameIsOnDisk && !File::SyncFolder(Path(m_file.GetName()).GetDirectory())) return false;
+  const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return false;
+  Contents contents = Read();
+  contents.flags |= kIsOnDisk | kNameIsOnDisk;
+  return Write(contents);
+}
+
+bool UnsyncedNote::ForgetSizes() {
+  if (!m_isJoined) return true;
+  {
+    const FileGate gate = m_file.PassGate();
+    if (gate.Error() != 0) return false;
+    Contents contents = Read();
+    if (contents.sizes.empty()) return true;
+    contents.sizes.clear();
+    if (!Write(contents)) return false;
+  }
+  return m_file.Flush();
+}
+
+void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
+  if (!m_isJoined) return;
+  uint32_t leaving = 1;
+  if (const uint32_t killed = CountKilledWriters(); killed > 0 && syncAll()) leaving += killed;
+  // Who cannot take himself off counts as killed.
+  if (const FileGate gate = m_file.PassGate(); gate.Error() == 0) {
+    Contents contents = Read();
+    contents.writerCount -= std::min(leaving, contents.writerCount);
+    if (contents.writerCount == 0) contents.flags &= ~kIsOnDisk;
+    Write(contents);
+  }
+  m_isJoined = false;
+  m_file.Close();
+}
+
+// As long as anybody else is alive, nobody can tell.
+uint32_t UnsyncedNote::CountKilledWriters() {
+  const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return 0;
+  const uint32_t writerCount = Read().writerCount;
+  return writerCount > 1 && !m_file.IsOpenElsewhere() ? writerCount - 1 : 0;
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,129 @@
+// StandardDatafile: what makes a table survive a power cut. Rows wait for nothing, so a note on the
+// disk says that they are being written. Whoever finds the note of an earlier boot repairs the
+// table.
+
+#include <algorithm>
+
+#include "platform/guarded.h"
+#include "storage/standard/standard_datafile.h"
+#include "system/objects/error_manager.h"
+
+namespace tabrinx {
+
+// A temporary table goes with its process, and ordered writes have no need of a note.
+bool StandardDatafile::NeedsNote() const { return !m_isTemporary && m_unsynced == nullptr; }
+
+void StandardDatafile::PrepareForWriting() {
+  if (!NeedsNote() || !IsOpenForWriting() || m_note.IsJoined()) return;
+  Guarded([&] {
+    m_note = UnsyncedNote(m_path);
+    m_note.Join(m_files.ListDataFiles());
+    return S_OK;
+  });
+}
+
+// Due under the write lock before the first change. As a rule PrepareForWriting has joined by then,
+// so that nobody had to wait for the disk under the lock.
+HRESULT StandardDatafile::JoinNote() {
+  if (!NeedsNote() || m_note.IsJoined()) return S_OK;
+  const std::vector<Path> files = m_files.ListDataFiles();
+  m_note = UnsyncedNote(m_path);
+  UnsyncedNote::Answer answer = m_note.Join(files);
+  if (answer == UnsyncedNote::Answer::kPowerCut) {
+    RETURN_IF_FAILED(RepairContents());
+    RETURN_IF_FAILED(SyncContents());
+    answer = m_note.AfterRepair(files);
+  }
+  // On a full disk, say, where rows can still be deleted.
+  m_syncsBeforeUnlocking = answer == UnsyncedNote::Answer::kFailed;
+  m_files.SetOrdersWrites(m_syncsBeforeUnlocking);
+  return S_OK;
+}
+
+// Closing waits for the disk without the lock, and takes that for a moment only, to give the space
+// of old records back. When it is refused, the space is lost until the table is compacted.
+HRESULT StandardDatafile::LeaveNote() {
+  if (m_files.HoldsSpaceBack() && !m_isRetired) {
+    const HRESULT released = Guarded([&] {
+      WriteScope scope(this);
+      const ErrorSilencer silencer;
+      if (FAILED(scope.Begin())) return S_OK;
+      return m_files.ReleaseSpace(/*isSynced=*/true);
+    });
+    m_changedSinceOpen = false;
+    RETURN_IF_FAILED(released);
+    RETURN_IF_FAILED(m_files.SyncDataFiles());
+  }
+  m_note.Leave([&] { return SyncAllFiles(); });
+  return S_OK;
+}
+
+HRESULT StandardDatafile::SyncContents() {
+  const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
+  return FirstFailure(m_files.Sync(), indexes);
+}
+
+// Whoever has written to them.
+bool StandardDatafile::SyncAllFiles() {
+  const Path folder(m_path.GetDirectory());
+  return std::ranges::all_of(ListTableFiles(m_path), [&](const std::u16string& name) {
+    return IsLockFileName(name) || File::SyncContents(folder / name);
+  });
+}
+
+// Tells the files how much of them was on the disk before a power cut, if there was one since
+// somebody wrote.
+void StandardDatafile::LookForPowerCut() {
+  if (!NeedsNote()) return;
+  std::optional<std::vector<int64_t>> syncedSizes = UnsyncedNote::FindPowerCut(m_path);
+  m_mayBeTorn = syncedSizes.has_value();
+  m_files.SetMayBeTorn(m_mayBeTorn, std::move(syncedSizes));
+}
+
+// Repairs the table if this process may and nobody else uses it. Otherwise that is left to the next
+// change, and until then no index answers.
+HRESULT StandardDatafile::RepairOnOpening(OpenMode mode) {
+  if (SUCCEEDED(OpenFiles(OpenMode::kReadWrite))) {
+    const ErrorSilencer silencer;
+    Guarded([&] { return WriteScope(this).Begin(); });
+    Close();
+  }
+  return OpenFiles(mode);
+}
+
+HRESULT StandardDatafile::Repair() {
+  SetMayBeTorn(true);
+  RETURN_IF_FAILED(Refresh());
+  WriteScope scope(this);
+  RETURN_IF_FAILED(scope.OpenAndBegin());
+  return RepairContents();
+}
+
+HRESULT StandardDatafile::RepairContents() {
+  RETURN_IF_FAILED(m_files.Repair());
+  RETURN_IF_FAILED(RepairRows());
+  SetMayBeTorn(false);
+  RETURN_IF_FAILED(ReadState());
+  Indexes().AbandonIndexes();
+  return Indexes().BeginRowChanges();
+}
+
+// Drops the rows that cannot be read, if the power cut can be the reason, and sees to it that the
+// extent covers the others.
+HRESULT StandardDatafile::RepairRows() {
+  const RowPortion whole = RowPortion::Whole(m_format.layout);
+  StoredRow row;
+  for (int32_t objectId = 0;;) {
+    if (!m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
+    if (objectId == 0) return S_OK;
+    ShapeExtent shape;
+    const HRESULT result = m_files.ReadRow(objectId, whole, &row);
+    if (result == S_OK && SUCCEEDED(m_writer.ReadShapeExtent(&row, &shape))) {
+      if (HasGeometry()) RETURN_IF_FAILED(ExpandExtent(shape));
+    } else if (m_files.Main().MayBeTorn(objectId)) {
+      RETURN_IF_FAILED(m_files.DeleteRow(objectId));
+    }
+  }
+}
+
+}  // namespace tabrinx

@@ -1,0 +1,98 @@
+#include "storage/records/unsynced_note.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/support/child_process.h"
+#include "tests/support/file_bytes.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using enum UnsyncedNote::Answer;
+using testing::ElementsAre;
+using testing::Optional;
+
+class UnsyncedNoteTest : public testing::Test {
+ protected:
+  void SetUp() override { SaveFile(m_folder.Narrow("a1.kvttable"), std::vector<uint8_t>(70)); }
+
+  // Those who have joined before go on with a file that nobody else sees any more.
+  void LetTheSystemStartAnew() {
+    std::vector<uint8_t> bytes = LoadFile(m_folder.Narrow("a1.unsynced"));
+    bytes[5] ^= 1;
+    SaveFile(m_folder.Narrow("a1.unsynced"), bytes);
+    Leave(m_note);
+    Leave(m_other);
+  }
+  bool HasNote() const { return std::filesystem::exists(m_folder.Narrow("a1.unsynced")); }
+  // Whether the writer had to sync for somebody who was killed.
+  static bool Leave(UnsyncedNote& note) {
+    bool hadToSync = false;
+    note.Leave([&] { return hadToSync = true; });
+    return hadToSync;
+  }
+
+  const ScratchFolder m_folder;
+  const Path m_path{m_folder.Wide("a1.kvttable")};
+  const std::vector<Path> m_files = {m_path};
+  UnsyncedNote m_note{m_path};
+  UnsyncedNote m_other{m_path};
+};
+
+TEST_F(UnsyncedNoteTest, TellsOfAPowerCutUntilTheLastWriterHasLeftOrSomebodyHasRepaired) {
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  SaveFile(m_folder.Narrow("a1.kvttable"), std::vector<uint8_t>(100));
+  EXPECT_EQ(m_other.Join(m_files), kJoined);
+  EXPECT_FALSE(Leave(m_note));
+  EXPECT_EQ(UnsyncedNote::FindPowerCut(m_path), std::nullopt);
+  UnsyncedNote::DeleteIfSynced(m_path);
+  LetTheSystemStartAnew();
+
+  // The size of the time when nobody was writing.
+  EXPECT_THAT(UnsyncedNote::FindPowerCut(m_path), Optional(ElementsAre(70)));
+  EXPECT_EQ(m_note.Join(m_files), kPowerCut);
+  EXPECT_EQ(m_note.AfterRepair(m_files), kJoined);
+  EXPECT_EQ(UnsyncedNote::FindPowerCut(m_path), std::nullopt);
+  EXPECT_FALSE(Leave(m_note));
+
+  LetTheSystemStartAnew();
+  EXPECT_EQ(UnsyncedNote::FindPowerCut(m_path), std::nullopt);
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  EXPECT_TRUE(m_note.ForgetSizes());
+  UnsyncedNote::DeleteIfSynced(m_path);
+  LetTheSystemStartAnew();
+  EXPECT_THAT(UnsyncedNote::FindPowerCut(m_path), Optional(ElementsAre()));
+
+  EXPECT_EQ(m_other.AfterRepair(m_files), kJoined);
+  Leave(m_other);
+  UnsyncedNote::DeleteIfSynced(m_path);
+  EXPECT_FALSE(HasNote());
+}
+
+TEST_F(UnsyncedNoteTest, TheLastWriterSyncsForThoseWhoWereKilled) {
+  for (int i = 0; i < 2; ++i) {
+    ChildProcess([&] { return m_other.Join(m_files) == kJoined ? 0 : 1; }).Wait();
+  }
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  EXPECT_EQ(m_other.Join(m_files), kJoined);
+  EXPECT_FALSE(Leave(m_other));
+  m_note.Leave([] { return false; });
+  LetTheSystemStartAnew();
+  EXPECT_NE(UnsyncedNote::FindPowerCut(m_path), std::nullopt);
+  LetTheSystemStartAnew();
+
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  EXPECT_TRUE(Leave(m_note));
+  UnsyncedNote::DeleteIfSynced(m_path);
+  EXPECT_FALSE(HasNote());
+}
+
+TEST_F(UnsyncedNoteTest, WithoutRoomForItThereIsNone) {
+  const FileSizeLimit limit(10);
+  EXPECT_EQ(m_note.Join(m_files), kFailed);
+  EXPECT_FALSE(m_note.IsJoined());
+}
+
+}  // namespace
+}  // namespace tabrinx
