@@ -1,5 +1,6 @@
 // Tabrinx: create, read, write and search a Cartovault, a geographic database kept in a folder.
-// This is the only header that a program includes. It needs C++17.
+// This is the only header that a program includes. It needs C++17. The pages and examples that it
+// names lie beside the library's sources, and after an installation in share/doc/tabrinx.
 //
 //   TabrinxAPI::Cartovault vault;
 //   TabrinxAPI::EnumRows rows;
@@ -21,7 +22,8 @@
 // Datasets. A table with a geometry field is a feature class. Feature classes of one spatial
 // reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or
 // "\\Transport\\Roads", and a catalogue item that holds its definition; tables made with SQL have
-// neither. Names and paths match in any case, and a table's name is unique in its Cartovault.
+// neither. The first backslash of a path may be left out. Names and paths match in any case, and a
+// table's name is unique in its Cartovault.
 // docs/features.md introduces shapes, spatial references and the spatial index.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
@@ -33,7 +35,9 @@
 //
 // Threads and processes. One object belongs to one thread at a time. Any number of threads and
 // processes may have one folder open, each through objects of its own. A table has either readers
-// or one writer among processes; the one who comes second gets kLockConflict and may try again.
+// or one writer among processes; the one who comes second gets kLockConflict and may try again. The
+// threads of one process are never in each other's way, so a thread that reads a value, changes it
+// and writes it back can undo another's change: see Table::SetWriteLock.
 // A process with an open Cartovault must not fork without exec.
 //
 // Durability. A write that returned 0 survives the death of the process. What a power cut can take
@@ -80,6 +84,7 @@ enum ResultCode : int {
   kSchemaLockConflict = static_cast<int>(0x80040216),
   kLockNotHeld = static_cast<int>(0x80040218),
   kLockConflict = static_cast<int>(0x8004022D),
+  kReadOnly = static_cast<int>(0x80040263),
   kDatasetNameInvalid = static_cast<int>(0x80040302),
   kDatasetExists = static_cast<int>(0x80040303),
   kTableNotFound = static_cast<int>(0x80040351),
@@ -230,9 +235,9 @@ enum ShapeType : std::uint32_t {
   kShapeHasMs = 0x40000000,
   kShapeHasCurves = 0x20000000,  // polylines and polygons
   kShapeHasIDs = 0x10000000,
-  kShapeHasNormals = 0x08000000,  // this and the next two: multipatches
-  kShapeHasTextures = 0x04000000,
-  kShapeHasMaterials = 0x01000000,
+  kShapeHasNormals = 0x08000000,    // multipatches
+  kShapeHasTextures = 0x04000000,   // multipatches
+  kShapeHasMaterials = 0x01000000,  // multipatches
 };
 
 constexpr ShapeType operator|(ShapeType a, ShapeType b) {
@@ -803,7 +808,8 @@ class TABRINX_EXPORT Table {
   // from a search, and holds the write lock while it runs. They fail with kNoPermission for a table
   // that is not editable and with kBadValue for a value that does not fit its field.
   //
-  // Insert adds the row and stores its new object id in `row`, which can be used again.
+  // Insert adds the row and stores its new object id in `row`, which can be used again. An XML or
+  // geometry field that is not nullable has no default: set it first.
   int Insert(Row& row);
   // Update writes the values that were set in `row`, and Delete removes it. Both need its object
   // id (else kNoObjectId), so a search must select that field.
@@ -823,6 +829,10 @@ class TABRINX_EXPORT Table {
   // they are many times faster. Locks nest; FreeWriteLock gives back one that this object took
   // (else kLockNotHeld), and unbinding the Table gives back all. With the last one indexes and
   // headers are written, so look at the result.
+  //
+  // It does not keep out the threads of this process, whichever objects they use. Where several of
+  // them read a value and write back what follows from it, guard both steps with a mutex of your
+  // own, or let one SQL UPDATE do them, as in "UPDATE T SET N = N + 1 WHERE ID = 7".
   int SetWriteLock();
   int FreeWriteLock();
 
@@ -833,13 +843,19 @@ class TABRINX_EXPORT Table {
   // ends, never from Insert alone. To index one that is filled already, switch it on and off.
   //
   // The index's grid suits the shapes that were there then. Insert and Update refuse a shape that
-  // would cover more than 8,000 of its cells with kGridSizeInvalid. Write such a shape in this
+  // would cover more than 8,000 of its cells with kGridSizeInvalid. Insert such a shape in this
   // mode: a new grid is chosen when it ends.
+  //
+  // In this mode Update refuses, with kUnexpected, to change an indexed value or a shape that the
+  // row has already; one that is null may be set. To give a row a shape that is too large for the
+  // grid, SetNull the old shape and Update outside the mode, then switch it on, set the new shape,
+  // Update, and switch it off.
   int LoadOnlyMode(bool on);
 
-  // This and the next read the table, so they give kLockConflict while another process writes it.
+  // kLockConflict while another process writes the table.
   int GetRowCount(int& count) const;
   // The rectangle and Z range around all shapes. kNothing, and empty, without a geometry field.
+  // kLockConflict while another process writes the table.
   int GetExtent(Envelope& extent) const;
 
   // Both describe the table's fields as they are now.
@@ -916,7 +932,8 @@ class TABRINX_EXPORT Cartovault {
   int OpenTable(const std::wstring& path, Table& table);
   // Unbinds `table`, as its destructor does.
   int CloseTable(Table& table);
-  // The name by which SQL knows the table at `path`.
+  // The name by which SQL knows the table at `path`. Put it between double quotes where it is one
+  // of SQL's own words, such as Order.
   int GetQueryName(const std::wstring& path, std::wstring& name) const;
 
   // Runs one statement of the SQL that docs/sql.md describes. After a SELECT `rows` holds the
@@ -929,9 +946,10 @@ class TABRINX_EXPORT Cartovault {
   //
   // From a DataElement, in the feature dataset `parentPath`; "" and "\\" are the root folder.
   int CreateTable(const std::string& tableDefinition, const std::wstring& parentPath, Table& table);
-  // From its fields, among them one of kFieldOID and none of kFieldRaster (kNotSupported). `path`
-  // is "Roads", "\\Roads" or "\\Transport\\Roads". The keyword names a way of storing from the
-  // table KVT_DBTune, and may be empty.
+  // From its fields, none of them of kFieldRaster (kNotSupported). One should be of kFieldOID: the
+  // rows of a table without it can be changed and deleted by SQL, but not through a Row. `path` is
+  // "Roads", "\\Roads" or "\\Transport\\Roads". The keyword names a way of storing from the table
+  // KVT_DBTune, and may be empty.
   int CreateTable(const std::wstring& path, const std::vector<FieldDef>& fields,
                   const std::wstring& configurationKeyword, Table& table);
   // From a DataElement, or from a path such as "\\Transport". kDatasetExists when there is one.
@@ -969,8 +987,9 @@ class TABRINX_EXPORT Cartovault {
   // ids; the ids above a table's last row will be given out again.
   int CompactDatabase();
 
-  // The members from here on replace what their output holds, and answer kItemNotFound for a path
-  // that names no dataset. Type names match only in their own case.
+  // Each member whose name begins with Get and that takes a path replaces what its output holds,
+  // and answers kItemNotFound for a path that names no dataset. Type names match only in their own
+  // case.
   //
   // The DataElement of a table, feature class or feature dataset, as the members above take it; see
   // also Table::GetDefinition. With the type "Workspace", that of the Cartovault, whatever the
@@ -1006,12 +1025,14 @@ class TABRINX_EXPORT Cartovault {
   std::shared_ptr<tabrinx::Session> m_session;
 };
 
-// Makes a new Cartovault and leaves it open. ".kvt" is added to a path without an extension.
-// kFileExists, with nothing changed, where there is one already. This and the next first close
-// what `cartovault` had open, and wait for a process that is creating or deleting the folder. What
-// is left when such a process is killed counts as no Cartovault: it can be created or deleted.
+// Makes a new Cartovault, with the folders above it that are missing, and leaves it open. ".kvt" is
+// added to a path without an extension. kFileExists, with nothing changed, where there is one
+// already. First closes what `cartovault` had open, and waits for a process that is creating or
+// deleting the folder. What is left when such a process is killed counts as no Cartovault: it can
+// be created or deleted.
 TABRINX_EXPORT int CreateCartovault(const std::wstring& path, Cartovault& cartovault);
-// Opens the folder at `path`, which includes its extension.
+// Opens the folder at `path`, which includes its extension. First closes what `cartovault` had
+// open, and waits for a process that is creating or deleting the folder.
 TABRINX_EXPORT int OpenCartovault(const std::wstring& path, Cartovault& cartovault);
 // Afterwards the object is closed, whatever the result, and can be opened again.
 TABRINX_EXPORT int CloseCartovault(Cartovault& cartovault);

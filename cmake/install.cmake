@@ -15,6 +15,10 @@ file(RELATIVE_PATH includedir_from_libdir
 configure_file(${CMAKE_CURRENT_LIST_DIR}/tabrinx.pc.in tabrinx.pc @ONLY)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/tabrinx.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
+# The pages and examples that the public header names, in the folders in which it names them.
+install(DIRECTORY ${PROJECT_SOURCE_DIR}/docs ${PROJECT_SOURCE_DIR}/examples
+        DESTINATION ${CMAKE_INSTALL_DATAROOTDIR}/doc/tabrinx)
+
 # The built-in coordinate systems may be passed on only with this notice.
 install(FILES ${PROJECT_SOURCE_DIR}/data/epsg/NOTICE.md
         DESTINATION ${CMAKE_INSTALL_DATAROOTDIR}/doc/tabrinx)

@@ -100,6 +100,17 @@ constexpr char kFeatureClass[] = R"(
 
 using Ring = std::vector<Point>;
 
+// The library takes and gives texts as std::wstring. Most programs have UTF-8, which these two
+// convert in any locale; they throw at a text that is not Unicode.
+std::wstring Wide(const std::string& utf8) {
+  const std::u32string letters = std::filesystem::path(utf8).u32string();
+  return {letters.begin(), letters.end()};
+}
+
+std::string Utf8(const std::wstring& text) {
+  return std::filesystem::path(std::u32string(text.begin(), text.end())).string();
+}
+
 // Ends the program at a failure. quickstart.cc shows how to explain one in full.
 int Check(int result) {
   if (result >= 0) return result;
@@ -113,8 +124,7 @@ std::string SystemElements() {
   if (!SpatialReferences::FindSpatialReferenceBySRID(kUtmZone33North, system)) {
     Check(kSpatialReferenceInvalid);
   }
-  const std::string wkt(system.wkt.begin(), system.wkt.end());  // this one is all ASCII
-  return "<WKT>" + wkt + "</WKT><WKID>" + std::to_string(system.wkid) + "</WKID>";
+  return "<WKT>" + Utf8(system.wkt) + "</WKT><WKID>" + std::to_string(system.wkid) + "</WKID>";
 }
 
 std::string Fill(std::string xml) {
@@ -142,14 +152,14 @@ void SetupPolygon(const std::vector<Ring>& rings, MultiPartShapeBuffer& polygon)
   std::copy(all.begin(), all.end(), points);
 }
 
-void InsertPark(Table& parks, const wchar_t* name, const wchar_t* cover,
+void InsertPark(Table& parks, const std::string& name, const std::string& cover,
                 const std::vector<Ring>& rings) {
   MultiPartShapeBuffer polygon;
   SetupPolygon(rings, polygon);
   Row row;
   Check(parks.CreateRowObject(row));
-  Check(row.SetString(L"Name", name));
-  Check(row.SetString(L"Cover", cover));
+  Check(row.SetString(L"Name", Wide(name)));
+  Check(row.SetString(L"Cover", Wide(cover)));
   Check(row.SetGeometry(polygon));
   Check(parks.Insert(row));
 }
@@ -165,16 +175,16 @@ void InsertParks(Table& parks) {
   const Ring triangle = {
       {390000, 5819000}, {390000, 5819400}, {390500, 5819400}, {390000, 5819000}};
   const Ring lake = Hole(Square(393200, 5821200, 200));
-  InsertPark(parks, L"Meadow", L"grass", {triangle});
-  InsertPark(parks, L"Old Wood", L"trees", {Square(393000, 5821000, 1000), lake});
-  InsertPark(parks, L"Twin Lawns", L"grass",
+  InsertPark(parks, "Große Wiese", "grass", {triangle});
+  InsertPark(parks, "Old Wood", "trees", {Square(393000, 5821000, 1000), lake});
+  InsertPark(parks, "Twin Lawns", "grass",
              {Square(391000, 5820000, 100), Square(391200, 5820000, 100)});
 }
 
 void PrintAreas(Table& parks) {
   EnumRows rows;
   Row row;
-  std::wcout << L"The parks of \\City\\Parks, the largest first:\n";
+  std::cout << "The parks of \\City\\Parks, the largest first:\n";
   Check(parks.Search(L"*", L"Shape_Area > 0 ORDER BY Shape_Area DESC", true, rows));
   while (Check(rows.Next(row)) == kOk) {
     std::wstring name, cover;
@@ -182,8 +192,8 @@ void PrintAreas(Table& parks) {
     Check(row.GetString(L"Name", name));
     Check(row.GetString(L"Cover", cover));
     Check(row.GetDouble(L"Shape_Area", area));
-    std::wcout << L"    " << std::left << std::setw(12) << name << cover << std::right
-               << std::setw(5) << area / kSquareMetresPerHectare << L" hectares\n";
+    std::cout << std::setw(6) << area / kSquareMetresPerHectare << " hectares of " << Utf8(cover)
+              << ": " << Utf8(name) << '\n';
   }
 }
 
@@ -192,8 +202,7 @@ void PrintAreas(Table& parks) {
 int main() {
   std::string folder = std::filesystem::temp_directory_path() / "tabrinx-XXXXXX";
   if (mkdtemp(folder.data()) == nullptr) Check(kAccessDenied);
-  const std::u32string letters = std::filesystem::path(folder + "/city.kvt").u32string();
-  const std::wstring path(letters.begin(), letters.end());
+  const std::wstring path = Wide(folder + "/city.kvt");
 
   Cartovault vault;
   Table parks;

@@ -26,9 +26,14 @@ constexpr City kCities[] = {
     {L"Rome", 2749000, 12.4964, 41.9028},  {L"Atlantis", 0, -30, 35},
 };
 
-// Returns a result that is no failure; explains any other and ends the program.
+// Returns a result that is no failure; explains any other and ends the program. The records of
+// failures that the program has coped with, such as "open it, else create it", are cleared, or the
+// next failure would be explained by them.
 int Check(int result) {
-  if (result >= 0) return result;
+  if (result >= 0) {
+    ErrorInfo::ClearErrors();
+    return result;
+  }
   std::wstring text;
   ErrorInfo::GetErrorDescription(result, text);
   std::wcerr << L"Failed with 0x" << std::hex << result << L": " << text << L'\n';

@@ -19,8 +19,11 @@
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cerrno>
+#include <thread>
 
 #include "platform/unicode.h"
 
@@ -36,6 +39,10 @@ constexpr int64_t kNetworkGateByte = kFirstSharingByte + kMarkerCount;
 
 // The name changed hands between opening and passing the gate.
 constexpr int kStartAgain = -1;
+
+using namespace std::chrono_literals;
+
+std::atomic<std::chrono::nanoseconds> g_patience{kDefaultSharingPatience};
 
 constexpr mode_t kAnyWriteBit = S_IWUSR | S_IWGRP | S_IWOTH;
 constexpr mode_t kPermissionBits = 0777;
@@ -120,6 +127,8 @@ int OpenRegularFile(const std::string& name, int flags, mode_t creationMode,
 int CreationFlags(FileDisposition disposition) {
   switch (disposition) {
     case FileDisposition::kOpenExisting:
+      return O_NOFOLLOW;
+    case FileDisposition::kOpenFollowing:
       return 0;
     case FileDisposition::kOpenAlways:
     case FileDisposition::kCreateAlways:
@@ -179,6 +188,20 @@ bool IsOtherThanRegularFile(const std::string& name) {
   return lstat(name.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
 }
 
+void GiveRights(const std::string& model, int descriptor) {
+  struct stat rights;
+  if (lstat(model.c_str(), &rights) != 0 || !S_ISREG(rights.st_mode)) return;
+  // A file with a second name may be somebody else's, put here for root to give away.
+  struct stat own;
+  if (fstat(descriptor, &own) != 0 || own.st_nlink > 1) return;
+  // Only root can give a file away, but any member of the group can give it to the group.
+  constexpr auto kSameOwner = static_cast<uid_t>(-1);
+  for (const uid_t owner : {rights.st_uid, kSameOwner}) {
+    if (fchown(descriptor, owner, rights.st_gid) == 0) break;
+  }
+  fchmod(descriptor, rights.st_mode & kPermissionBits);
+}
+
 int RenameToFreeName(const std::string& from, const std::string& to) {
   const int error =
       ErrorOf(renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE));
@@ -193,13 +216,15 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 
 // A flock, as that can be exclusive on a descriptor that only reads; on a network file system such
 // a descriptor has to pass without.
-FileGate::FileGate(const SharedFileHandle& handle) : m_handle(handle) {
-  if (handle.onNetwork) {
-    struct flock range = LockRange(F_WRLCK, kNetworkGateByte, 1);
-    m_error = ControlByteLock(handle.descriptor, F_OFD_SETLKW, &range);
-    if (m_error == EBADF) m_error = 0;
-  } else if (TEMP_FAILURE_RETRY(flock(handle.descriptor, LOCK_EX)) != 0) {
-    m_error = ENOLCK;
+FileGate::FileGate(const SharedFileHandle& handle) : m_handle(handle), m_error(TryToEnter()) {
+  if (m_error != EBUSY) return;
+  constexpr std::chrono::nanoseconds kLongestPause = 2ms;
+  std::chrono::nanoseconds pause = 20us;
+  const auto end = std::chrono::steady_clock::now() + g_patience.load();
+  while (m_error == EBUSY && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_for(pause);
+    pause = std::min(2 * pause, kLongestPause);
+    m_error = TryToEnter();
   }
 }
 
@@ -209,6 +234,15 @@ FileGate::~FileGate() {
   } else {
     flock(m_handle.descriptor, LOCK_UN);
   }
+}
+
+int FileGate::TryToEnter() const {
+  if (m_handle.onNetwork) {
+    const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
+    return error == EBADF ? 0 : error;
+  }
+  if (TEMP_FAILURE_RETRY(flock(m_handle.descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
+  return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
 }
 
 std::string NativeFileName(std::u16string_view name) {
@@ -232,13 +266,17 @@ std::u16string FromNativeFileName(std::string_view name) {
   return text;
 }
 
+void SetSharingPatience(std::chrono::nanoseconds patience) { g_patience = patience; }
+
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
-                   FileDisposition disposition, SharedFileHandle* handle) {
+                   FileDisposition disposition, SharedFileHandle* handle,
+                   const std::string& rightsOf) {
   const bool empty = disposition == FileDisposition::kCreateAlways;
   const bool writes = access != FileAccess::kRead || empty;
   // Never O_WRONLY: such a descriptor can take no shared lock.
   const int flags = (writes ? O_RDWR : O_RDONLY) | CreationFlags(disposition);
-  const mode_t creationMode = disposition == FileDisposition::kCreatePrivate ? 0600 : 0666;
+  const bool isPrivate = disposition == FileDisposition::kCreatePrivate || !rightsOf.empty();
+  const mode_t creationMode = isPrivate ? 0600 : 0666;
   int error = 0;
   do {
     SharedFileHandle opened;
@@ -251,6 +289,7 @@ int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
     if (error == ENOLCK) error = writes ? EROFS : 0;
     if (error == 0) {
       *handle = opened;
+      if (!rightsOf.empty()) GiveRights(rightsOf, opened.descriptor);
     } else {
       CloseSharedFile(opened);
     }
@@ -333,18 +372,11 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
 }
 
 void CopyFileRights(const std::string& model, const std::string& name) {
-  struct stat status;
-  if (stat(model.c_str(), &status) != 0) return;
   // Through a descriptor, so that a link that somebody puts under the name gives nothing away.
   const int descriptor = TEMP_FAILURE_RETRY(
       open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
   if (descriptor < 0) return;
-  // Only root can give a file away, but any member of the group can give it to the group.
-  constexpr auto kSameOwner = static_cast<uid_t>(-1);
-  for (const uid_t owner : {status.st_uid, kSameOwner}) {
-    if (fchown(descriptor, owner, status.st_gid) == 0) break;
-  }
-  fchmod(descriptor, status.st_mode & kPermissionBits);
+  GiveRights(model, descriptor);
   close(descriptor);
 }
 

@@ -7,6 +7,7 @@
 // Functions that return int give 0 or an errno value. Two of these are our own reading: EBUSY is a
 // conflict with another holder, and ENOTDIR also stands for a missing folder.
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -18,9 +19,11 @@ enum class FileAccess { kRead = 1, kWrite = 2, kReadWrite = 3 };
 // What others may do while the file is open.
 enum class FileShare { kNone = 0, kRead = 1, kWrite = 2, kReadWrite = 3 };
 
-// Only kOpenExisting follows a symbolic link at the name.
+// A symbolic link at the name is refused with ELOOP: whoever has made the folder may have put it
+// there to lead out of it. Links on the way to the folder are followed.
 enum class FileDisposition {
   kOpenExisting,
+  kOpenFollowing,  // as kOpenExisting, also through a link: for files that the user names
   kOpenAlways,     // creates a missing file
   kCreateAlways,   // empties an existing file, unless somebody has it open
   kCreateNew,      // refuses an existing file
@@ -40,8 +43,17 @@ std::string NativeFileName(std::u16string_view name);
 // surrogate U+DC00 + byte.
 std::u16string FromNativeFileName(std::string_view name);
 
+// Opening, deleting and moving wait for one another. Whoever can read a file could keep them
+// waiting for ever, so after this time they answer EBUSY. The setter is for tests, and holds for
+// the whole process.
+inline constexpr std::chrono::seconds kDefaultSharingPatience{10};
+void SetSharingPatience(std::chrono::nanoseconds patience);
+
+// With `rightsOf`, the name of another file, the opened file gets the rights of that one
+// (CopyFileRights). If it is created, nobody but its owner can read it before.
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
-                   FileDisposition disposition, SharedFileHandle* handle);
+                   FileDisposition disposition, SharedFileHandle* handle,
+                   const std::string& rightsOf = {});
 void CloseSharedFile(const SharedFileHandle& handle);
 // Deletes the file as well, if `name` is still its name and nobody else has it open.
 void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string& name);
@@ -59,11 +71,14 @@ class FileGate {
   FileGate& operator=(const FileGate&) = delete;
   ~FileGate();
 
+  // EBUSY when somebody has held it for longer than anybody should.
   int Error() const { return m_error; }
 
  private:
+  int TryToEnter() const;
+
   const SharedFileHandle& m_handle;
-  int m_error = 0;
+  int m_error;
 };
 
 int DeleteSharedFile(const std::string& name);

@@ -25,6 +25,8 @@ HRESULT CreateIndex(Datafile& table, const IndexDef& definition) {
   std::wstring name, fieldName;
   bool isUnique = false;
   RETURN_IF_FAILED(definition.GetName(name));
+  // The index would get the name up to there, and nobody would find it under the given one.
+  if (name.find(L'\0') != name.npos) return ReportError(E_INVALIDARG, FromWide(name));
   RETURN_IF_FAILED(definition.GetFields(fieldName));
   definition.GetIsUnique(isUnique);
   const FieldSet& fields = *table.GetSchema().fields;

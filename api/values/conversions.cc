@@ -222,6 +222,8 @@ HRESULT ConvertFieldDefToField(const api::FieldDef& definition, Field** field) {
   definition.GetLength(length);
   definition.GetIsNullable(isNullable);
   const std::u16string name = FromWide(wideName);
+  // The field would get the name up to there, and nobody would find it under the given one.
+  if (name.find(u'\0') != name.npos) return ReportError(kErrFieldNameInvalid, name);
   if (type < api::kFieldSmallInteger || type > api::kFieldXML) {
     return ReportError(kErrFieldTypeInvalid, name);
   }

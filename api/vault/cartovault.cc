@@ -53,9 +53,8 @@ int Cartovault::CreateTable(const std::wstring& path, const std::vector<FieldDef
   return BindTable(m_session, path, table, [&](ExtendedCatalog& catalog, Datafile** created) {
     InterfacePtr<FieldSet> fieldSet;
     RETURN_IF_FAILED(ConvertFieldDefsToFields(fields, &fieldSet));
-    const std::u16string fullPath =
-        (path.starts_with(L'\\') ? u"" : kRootItemPath) + FromWide(path);
-    return catalog.CreateTable(fullPath, fieldSet, FromWide(configurationKeyword), created);
+    return catalog.CreateTable(DatasetPath(path), fieldSet, FromWide(configurationKeyword),
+                               created);
   });
 }
 

@@ -70,19 +70,20 @@ int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType
                        const std::wstring& newName) {
   return WhenSetup(m_session, path, [&](const Session& session) {
     ExtendedCatalog& catalog = session.Catalog();
-    if (IsTableTypeName(datasetType)) return catalog.RenameTable(FromWide(newName), FromWide(path));
+    if (IsTableTypeName(datasetType))
+      return catalog.RenameTable(FromWide(newName), DatasetPath(path));
     if (datasetType != kFeatureDatasetTypeName) {
       return ReportError(kErrNotSupported, FromWide(datasetType));
     }
-    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, FromWide(path)));
-    return catalog.RenameFeatureDataset(FromWide(path), FromWide(newName));
+    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, DatasetPath(path)));
+    return catalog.RenameFeatureDataset(DatasetPath(path), FromWide(newName));
   });
 }
 
 int Cartovault::Move(const std::wstring& path, const std::wstring& newParentPath) {
   return WhenSetup(m_session, path, [&](const Session& session) {
-    RETURN_IF_FAILED(CheckIsFeatureClass(session.Catalog(), FromWide(path)));
-    return session.Catalog().MoveDataset(FromWide(path), FromWide(newParentPath));
+    RETURN_IF_FAILED(CheckIsFeatureClass(session.Catalog(), DatasetPath(path)));
+    return session.Catalog().MoveDataset(DatasetPath(path), DatasetPath(newParentPath));
   });
 }
 
@@ -93,8 +94,8 @@ int Cartovault::Delete(const std::wstring& path, const std::wstring& datasetType
     if (datasetType != kFeatureDatasetTypeName) {
       return ReportError(kErrNotSupported, FromWide(datasetType));
     }
-    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, FromWide(path)));
-    return catalog.DeleteFeatureDataset(FromWide(path));
+    RETURN_IF_FAILED(CheckChildDatasetsEditable(m_session, DatasetPath(path)));
+    return catalog.DeleteFeatureDataset(DatasetPath(path));
   });
 }
 

@@ -126,7 +126,7 @@ int ListChildren(const std::shared_ptr<Session>& session, const std::wstring& pa
                  const std::wstring& type, List& list) {
   return Question(session, parentPath, list, [&](ExtendedCatalog& catalog) {
     std::vector<CatalogItem> items;
-    RETURN_IF_FAILED(FindChildItems(catalog, FromWide(parentPath), FromWide(type), &items));
+    RETURN_IF_FAILED(FindChildItems(catalog, DatasetPath(parentPath), FromWide(type), &items));
     for (const CatalogItem& item : items) Append(item, list);
     return S_OK;
   });
@@ -137,7 +137,7 @@ int ListRelated(const std::shared_ptr<Session>& session, const std::wstring& pat
                 const std::wstring& relationshipType, const std::wstring& type, List& list) {
   return Question(session, path, list, [&](ExtendedCatalog& catalog) {
     std::vector<CatalogItem> items;
-    RETURN_IF_FAILED(FindRelatedItems(catalog, FromWide(path), FromWide(relationshipType),
+    RETURN_IF_FAILED(FindRelatedItems(catalog, DatasetPath(path), FromWide(relationshipType),
                                       FromWide(type), &items));
     for (const CatalogItem& item : items) Append(item, list);
     return S_OK;
@@ -195,7 +195,7 @@ int Cartovault::GetDomains(std::vector<std::wstring>& domainNames) const {
 int Cartovault::GetDatasetDefinition(const std::wstring& path, const std::wstring& datasetType,
                                      std::string& definition) const {
   return Question(m_session, path, definition, [&](ExtendedCatalog& catalog) {
-    return GetDefinition(catalog, FromWide(path), datasetType, &definition);
+    return GetDefinition(catalog, DatasetPath(path), datasetType, &definition);
   });
 }
 
@@ -203,7 +203,7 @@ int Cartovault::GetDatasetDocumentation(const std::wstring& path, const std::wst
                                         std::string& documentation) const {
   return Question(m_session, path, documentation, [&](ExtendedCatalog& catalog) {
     CatalogItem item;
-    RETURN_IF_FAILED(FindItemOfNamedType(catalog, FromWide(path), FromWide(datasetType), &item));
+    RETURN_IF_FAILED(FindItemOfNamedType(catalog, DatasetPath(path), FromWide(datasetType), &item));
     documentation = XmlOf(item.documentation);
     return S_OK;
   });

@@ -2,6 +2,8 @@
 
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
+#include "platform/guarded.h"
+#include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
 namespace tabrinx {
@@ -14,6 +16,13 @@ HRESULT OpenDatafile(Catalog* catalog, TextView name, OpenMode mode, DatafilePtr
   RETURN_IF_FAILED(catalog->OpenDatafile(name, mode, &opened));
   *table = DatafilePtr(opened, {catalog});
   return S_OK;
+}
+
+DatafilePtr OpenBeforeWriteLock(Catalog* catalog, TextView name) {
+  const ErrorSilencer silencer;
+  DatafilePtr table;
+  Guarded([&] { return OpenDatafile(catalog, name, OpenMode::kReadWrite, &table); });
+  return table;
 }
 
 }  // namespace tabrinx

@@ -28,8 +28,9 @@ constexpr size_t kMaxWaitingTextUnits = size_t{4} << 20;
 // The new file, which is deleted unless it has been committed.
 class SideFile {
  public:
-  explicit SideFile(TextView path) : m_path(path), m_file(m_path + u".new") {
-    Check(m_file.Open(FileAccess::kWrite, FileShare::kNone, FileDisposition::kCreateAlways));
+  SideFile(TextView path, TextView model) : m_path(path), m_file(m_path + u".new") {
+    Check(m_file.OpenCompanion(model, FileAccess::kWrite, FileShare::kNone,
+                               FileDisposition::kCreateAlways));
   }
   ~SideFile() {
     m_file.Close();
@@ -208,13 +209,13 @@ class IndexMaker {
 }  // namespace
 
 void BuildIndex(TextView path, const IndexLayout& layout, TextView fieldName,
-                const KeySource& nextBlock) {
+                const KeySource& nextBlock, TextView model) {
   CheckLayout(layout);
   KeySort sort(layout);
   while (const std::optional<KeyBlock> block = nextBlock()) sort.Add(*block);
   sort.Finish();
 
-  SideFile file(path);
+  SideFile file(path, model);
   WaitingEntries leaves(IndexEntries(layout), &sort);
   if (leaves.Fetch(1) == 0) {
     std::vector<uint8_t> page;

@@ -46,7 +46,7 @@ bool IsNameTaken(const cdf::TableInfo& table, const TableMetadata& metadata, Tex
 }
 
 HRESULT BuildIndexFile(const cdf::CDFTable& table, std::span<const int32_t> fields,
-                       const Path& file) {
+                       const Path& file, const Path& document) {
   const std::span<const cdf::BlockInfo> blocks = table.Blocks();
   int32_t next = 0;
   const auto nextBlock = [&]() -> std::optional<cdf::KeyBlock> {
@@ -59,7 +59,7 @@ HRESULT BuildIndexFile(const cdf::CDFTable& table, std::span<const int32_t> fiel
   };
   try {
     cdf::BuildIndex(file.Text(), MakeIndexLayout(table, fields), table.Fields()[fields[0]].name,
-                    nextBlock);
+                    nextBlock, document.Text());
   } catch (const cdf::WriteError& error) {
     return error.Result();
   }
@@ -125,7 +125,7 @@ HRESULT CompressedDatafile::AddIndex(IIndex* given) {
       metadata.AddIndex(entry, table.Fields()[fields[0]].type, cdf::IsFormat9x0(table.Header())));
 
   const HRESULT saved = CatchCompressedErrors(m_name, [&] {
-    RETURN_IF_FAILED(BuildIndexFile(table, fields, file));
+    RETURN_IF_FAILED(BuildIndexFile(table, fields, file, m_path));
     // Else a power cut could keep the entry, and under its name the file of an earlier index.
     if (!File::SyncFolder(file.GetDirectory())) return kErrFileIo;
     return metadata.Save();

@@ -176,7 +176,7 @@ void kx_database_startup(const char* list, uint32_t kinds) {
   const RegistryChange change;
   if (kx_str_is_empty(list)) {
     if (g_registry.started) return;
-    list = std::getenv("KXDATABASE");
+    list = secure_getenv("KXDATABASE");
   }
   g_registry.started = true;
   if (list == nullptr || *list != '-') {

@@ -60,7 +60,7 @@ int MaskFromEnvironment(const char* variable) {
 class Log {
  public:
   Log() : m_filter{MaskFromEnvironment("KXLOGLEVEL"), MaskFromEnvironment("KXLOGCATEGORY")} {
-    const char* destination = std::getenv("KXLOGFILE");
+    const char* destination = secure_getenv("KXLOGFILE");
     if (destination != nullptr && std::strlen(destination) < PATH_MAX) {
       kx_str_copy(m_destination, destination);
     }

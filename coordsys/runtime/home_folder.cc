@@ -9,7 +9,7 @@
 namespace tabrinx {
 
 const char* HomeFolder::Get() {
-  std::call_once(m_initialized, [this] { Store(std::getenv(m_variable)); });
+  std::call_once(m_initialized, [this] { Store(secure_getenv(m_variable)); });
   return m_folder;
 }
 

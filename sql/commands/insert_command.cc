@@ -53,6 +53,7 @@ HRESULT SqlInsertCommand::Execute() {
   TableLockHolder schemaLock(m_catalog, name, LockKind::kSharedSchema);
   RETURN_IF_FAILED(schemaLock.Acquire());
   DatafilePtr table;
+  const DatafilePtr opened = OpenBeforeWriteLock(m_catalog, name);
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
   HRESULT result = OpenDatafile(m_catalog, name, OpenMode::kReadWrite, &table);

@@ -169,6 +169,7 @@ HRESULT SqlUpdateCommand::Execute() {
   CatalogQuery query(m_catalog);
   QueryContext context;
   DatafilePtr table;
+  const DatafilePtr opened = OpenBeforeWriteLock(m_catalog, name);
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
   RETURN_IF_FAILED(writeLock.Acquire());
   HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
@@ -182,6 +183,7 @@ HRESULT SqlDeleteCommand::Execute() {
   CatalogQuery query(m_catalog);
   QueryContext context;
   DatafilePtr table;
+  const DatafilePtr opened = OpenBeforeWriteLock(m_catalog, name);
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
 
   const auto deleteRows = [&] {

@@ -8,8 +8,8 @@
 namespace tabrinx {
 namespace {
 
-HRESULT WriteNewFile(MTLoader& loader, MTPageFile& pages) {
-  RETURN_IF_FAILED(pages.Create());
+HRESULT WriteNewFile(MTLoader& loader, MTPageFile& pages, std::u16string_view model) {
+  RETURN_IF_FAILED(pages.Create(model));
   RETURN_IF_FAILED(loader.WriteTree(pages));
   RETURN_IF_FAILED(pages.Commit());
   return pages.Sync();
@@ -67,7 +67,7 @@ HRESULT MTIndexNG::PrepareBuild() {
   return S_OK;
 }
 
-HRESULT MTIndexNG::FinishBuild(bool mergeExisting) {
+HRESULT MTIndexNG::FinishBuild(bool mergeExisting, std::u16string_view model) {
   const std::unique_ptr<MTLoader> loader = std::move(m_loader);
   if (loader == nullptr) return E_UNEXPECTED;
   if (mergeExisting) {
@@ -83,7 +83,7 @@ HRESULT MTIndexNG::FinishBuild(bool mergeExisting) {
   // Only the holder of the write lock builds, so one name serves, and whatever a killed builder
   // left under it is replaced.
   MTPageFile sideFile(GetPath() + u".new", m_format, m_options);
-  HRESULT result = WriteNewFile(*loader, sideFile);
+  HRESULT result = WriteNewFile(*loader, sideFile, model);
   sideFile.Close();
   if (SUCCEEDED(result) && !File::Replace(sideFile.GetPath(), GetPath())) {
     result = ResultFromFileError(File::MapLastError());

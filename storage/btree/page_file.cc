@@ -23,10 +23,10 @@ MTPageFile::MTPageFile(std::u16string_view path, const MTKeyFormat& format,
       m_keyDescriptor(format.Descriptor()),
       m_cacheLimit(options.cachedPages) {}
 
-HRESULT MTPageFile::Create() {
+HRESULT MTPageFile::Create(std::u16string_view model) {
   Close();
-  RETURN_IF_FAILED(FileResult(
-      m_file.Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kCreateAlways)));
+  RETURN_IF_FAILED(FileResult(m_file.OpenCompanion(model, FileAccess::kReadWrite, FileShare::kNone,
+                                                   FileDisposition::kCreateAlways)));
   m_writable = m_headerIsCurrent = true;
   m_header = {};
   m_nodeCount = m_nodeCountOnDisk = 0;

@@ -105,12 +105,13 @@ HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* 
   return ResultFromFileError(File::MapLastError());
 }
 
-HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes) {
+HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,
+                                 std::u16string_view rowFile) {
   if (bytes.empty()) {
     if (File::Delete(path)) return SyncName(path);
     return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());
   }
-  return ResultFromFileError(ReplaceFileContents(path, bytes));
+  return ResultFromFileError(ReplaceFileContents(path, bytes, rowFile));
 }
 
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,

@@ -57,8 +57,10 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 
 // A missing file has no bytes.
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes);
-// Replaces the file in one step, or deletes it when there are no bytes.
-HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes);
+// Replaces the file in one step, or deletes it when there are no bytes. A new one gets the rights
+// of the row file.
+HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,
+                                 std::u16string_view rowFile);
 
 // The files of an index, in key order, named after any other file of its table:
 //   <base>.spx                        a spatial index

@@ -168,11 +168,11 @@ HRESULT GridIndexNG::CreateFile() {
   return TreeIndexInfo::CreateFile();
 }
 
-HRESULT GridIndexNG::FinishBuild() {
+HRESULT GridIndexNG::FinishBuild(std::u16string_view rowFile) {
   if (const std::unique_ptr<Collection> collection = std::move(m_collection)) {
     RETURN_IF_FAILED(ChooseGridAndAddKeys(*collection));
   }
-  return m_buildMetOversizeShape ? kErrGridSizeInvalid : TreeIndexInfo::FinishBuild();
+  return m_buildMetOversizeShape ? kErrGridSizeInvalid : TreeIndexInfo::FinishBuild(rowFile);
 }
 
 HRESULT GridIndexNG::ChooseGridAndAddKeys(Collection& collection) {

@@ -81,9 +81,10 @@ class IndexInfo {
     return S_OK;
   }
 
-  // A build is CreateFile, InsertRowKeys for every row, and FinishBuild; Close gives it up.
+  // A build is CreateFile, InsertRowKeys for every row, and FinishBuild; Close gives it up. A new
+  // file gets the rights of the row file.
   virtual HRESULT CreateFile() { return S_OK; }
-  virtual HRESULT FinishBuild() { return S_OK; }
+  virtual HRESULT FinishBuild(std::u16string_view /*rowFile*/) { return S_OK; }
 
   virtual HRESULT Search(SqlNodeWhere&, IndexAnswer*) { return E_NOTIMPL; }
   // May succeed without a set.
@@ -115,7 +116,9 @@ class TreeIndexInfo : public IndexInfo {
   HRESULT Abandon() override { return m_index.Abandon(); }
   HRESULT DeleteFile() override;
   HRESULT CreateFile() override { return m_index.PrepareBuild(); }
-  HRESULT FinishBuild() override { return m_index.FinishBuild(); }
+  HRESULT FinishBuild(std::u16string_view rowFile) override {
+    return m_index.FinishBuild(/*mergeExisting=*/false, rowFile);
+  }
 
  protected:
   TreeIndexInfo(std::vector<int32_t> fields, std::u16string_view path, const MTKeyFormat& format)

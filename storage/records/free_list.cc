@@ -170,7 +170,8 @@ FreeList::FreePage* FreeList::GetPage(int32_t index) {
 // Also empties the cache, so no page may be in use.
 void FreeList::WritePages() {
   if (!m_file.IsOpen()) {
-    m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenAlways);
+    m_file.OpenCompanion(m_dataFilePath, FileAccess::kReadWrite, FileShare::kReadWrite,
+                         FileDisposition::kOpenAlways);
   }
   std::vector<uint8_t> bytes;
   bytes.reserve(kPageSize);

@@ -40,12 +40,12 @@ Path TableSubfile::OffsetFilePath() const {
   return FindFileIgnoringCase(RowOffsetIndex::PathFor(m_path));
 }
 
-bool TableSubfile::Create(SubfileMode mode, bool temporary, int32_t offsetWidth) {
+bool TableSubfile::Create(SubfileMode mode, bool temporary, int32_t offsetWidth, bool isPrivate) {
   Close();
   m_offsets.ClearReserved();
   if (!IsValidOffsetWidth(offsetWidth)) return Fail(kFileOtherError);
   const auto disposition =
-      temporary ? FileDisposition::kCreatePrivate : FileDisposition::kCreateAlways;
+      temporary || isPrivate ? FileDisposition::kCreatePrivate : FileDisposition::kCreateAlways;
   m_mode = mode;
   m_share = FileShare::kReadWrite;
   m_header = {.offsetWidth = offsetWidth};

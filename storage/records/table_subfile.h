@@ -40,7 +40,9 @@ class TableSubfile {
 
   // Makes the files anew and leaves them open. Temporary ones are private, must not exist yet and
   // are deleted on closing. `offsetWidth` (4 to 7 bytes) bounds the size of the data file.
-  bool Create(SubfileMode mode, bool temporary = false, int32_t offsetWidth = kDefaultOffsetWidth);
+  // Private ones must not exist yet either, and can be read by nobody else before File::CopyRights.
+  bool Create(SubfileMode mode, bool temporary = false, int32_t offsetWidth = kDefaultOffsetWidth,
+              bool isPrivate = false);
   // Needs no lock. Is Refresh() when already open in this way. Without `shareWrites` other writers
   // are shut out.
   bool Open(SubfileMode mode, bool shareWrites = true);
@@ -193,6 +195,8 @@ class TableSubfile {
   bool MarkAsChanging();
   bool DeriveHeader();
   bool Repair();
+  bool DropRow(int32_t objectId);
+  bool DropTornEntries();
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.

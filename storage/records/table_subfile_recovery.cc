@@ -5,6 +5,7 @@
 // than its header says. Whoever finds it so believes the entries alone and derives the rest.
 
 #include <algorithm>
+#include <map>
 
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
@@ -114,6 +115,7 @@ bool TableSubfile::Repair() {
 
   // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
   // come to point into some later record.
+  if (m_mayBeTorn && !DropTornEntries()) return false;
   bool hasLostRows = false;
   for (int32_t objectId = 0;;) {
     if (!FindNextObjectID(objectId, &objectId)) return false;
@@ -123,9 +125,7 @@ bool TableSubfile::Repair() {
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     if (probe == Probe::kLive && !IsLost(record)) continue;
-    ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
-    if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
-    --m_header.rowCount;
+    if (!DropRow(objectId)) return false;
     hasLostRows = true;
   }
   // Before a new record can come to lie where one of them points.
@@ -133,6 +133,39 @@ bool TableSubfile::Repair() {
   m_needsRepair = false;
   m_changing = true;
   return WriteHeaders();
+}
+
+bool TableSubfile::DropRow(int32_t objectId) {
+  ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
+  if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
+  --m_header.rowCount;
+  return true;
+}
+
+// An entry that lies in two pages can have come to hold the halves of two positions, and so lead to
+// the record of another row.
+bool TableSubfile::DropTornEntries() {
+  std::map<int64_t, int32_t> suspects;
+  const auto forEachEntry = [&](const auto& visit) {
+    for (int32_t objectId = 0;;) {
+      int64_t position = 0;
+      if (!FindNextObjectID(objectId, &objectId)) return false;
+      if (objectId == 0) return true;
+      if (!m_offsets.GetRecordPosition(objectId, &position)) return FailInOffsetFile();
+      if (!visit(objectId, position)) return false;
+    }
+  };
+  const bool isListed = forEachEntry([&](int32_t objectId, int64_t position) {
+    if (m_offsets.CanTearInPowerCut(objectId)) suspects[position] = objectId;
+    return true;
+  });
+  return isListed && forEachEntry([&](int32_t objectId, int64_t position) {
+           const auto suspect = suspects.find(position);
+           if (suspect == suspects.end() || suspect->second == objectId) return true;
+           const int32_t torn = suspect->second;
+           suspects.erase(suspect);
+           return DropRow(torn);
+         });
 }
 
 // Version 2 kept its free space under the same name, as pairs {i64 length, i64 position}.

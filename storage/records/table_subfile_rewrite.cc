@@ -57,7 +57,7 @@ bool TableSubfile::BuildSideFiles(TableSubfile& side,
   const auto failAside = [&] { return Fail(side.GetLastError()); };
   // A reader without a lock may have opened leftovers, and may sit on them for ever.
   if (!side.Remove()) return failAside();
-  if (!side.Create(eReadWrite, false, GetOffsetWidth())) return failAside();
+  if (!side.Create(eReadWrite, false, GetOffsetWidth(), /*isPrivate=*/true)) return failAside();
   // Others may have to use the row-offset file under its side name.
   File::CopyRights(m_path, side.m_path);
   File::CopyRights(m_offsets.GetFileName(), side.m_offsets.GetFileName());

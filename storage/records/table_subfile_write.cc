@@ -18,6 +18,8 @@ constexpr int32_t kTableHeaderId = 0;
 // So much freed space is worth the waits for the disk after which it can be used again.
 constexpr int64_t kMaxSpaceHeldBack = 16 << 20;
 constexpr int64_t kMaxBlocksHeldBack = 1 << 20;
+// No list takes shorter blocks.
+constexpr int32_t kMinListedSize = 8;
 
 // The bytes before the data of a record.
 class RecordHeader {
@@ -343,6 +345,7 @@ bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
 
 // Until the entries are on the disk, a power cut can bring back the row that the record held.
 void TableSubfile::HoldBack(FreeBlock block) {
+  if (block.size < kMinListedSize) return;
   Guarded([&] {
     m_heldBack.push_back(block);
     m_heldBackSize += block.size;

@@ -130,6 +130,7 @@ UnsyncedNote::Answer UnsyncedNote::JoinUnless(bool powerCut, std::span<const Pat
 UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Path> files,
                                          uint32_t* flags) {
   const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return Answer::kFailed;
   Contents contents = Read();
   const bool isNew = contents.bootId.empty();
   if (isNew) File::CopyRights(m_model, m_file.GetName());
@@ -152,6 +153,7 @@ bool UnsyncedNote::PutOnDisk(uint32_t flags) {
   const bool nameIsOnDisk = (flags & kNameIsOnDisk) != 0;
   if (!nameIsOnDisk && !File::SyncFolder(Path(m_file.GetName()).GetDirectory())) return false;
   const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return false;
   Contents contents = Read();
   contents.flags |= kIsOnDisk | kNameIsOnDisk;
   return Write(contents);
@@ -161,6 +163,7 @@ bool UnsyncedNote::ForgetSizes() {
   if (!m_isJoined) return true;
   {
     const FileGate gate = m_file.PassGate();
+    if (gate.Error() != 0) return false;
     Contents contents = Read();
     if (contents.sizes.empty()) return true;
     contents.sizes.clear();
@@ -173,8 +176,8 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
   if (!m_isJoined) return;
   uint32_t leaving = 1;
   if (const uint32_t killed = CountKilledWriters(); killed > 0 && syncAll()) leaving += killed;
-  {
-    const FileGate gate = m_file.PassGate();
+  // Who cannot take himself off counts as killed.
+  if (const FileGate gate = m_file.PassGate(); gate.Error() == 0) {
     Contents contents = Read();
     contents.writerCount -= std::min(leaving, contents.writerCount);
     if (contents.writerCount == 0) contents.flags &= ~kIsOnDisk;
@@ -187,6 +190,7 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
 // As long as anybody else is alive, nobody can tell.
 uint32_t UnsyncedNote::CountKilledWriters() {
   const FileGate gate = m_file.PassGate();
+  if (gate.Error() != 0) return 0;
   const uint32_t writerCount = Read().writerCount;
   return writerCount > 1 && !m_file.IsOpenElsewhere() ? writerCount - 1 : 0;
 }

@@ -234,7 +234,9 @@ HRESULT TableFiles::CreateSubfile(std::u16string_view field, size_t source) {
   if (!CanBePartOfFileName(field)) return kErrFieldNameInvalid;
   TableSubfile file(MakeSubfileName(Main().GetPath(), field));
   if (!file.Remove()) return ReportWriteFailure(file);
-  if (!file.Create(eReadWrite, false, Main().GetOffsetWidth())) return ReportWriteFailure(file);
+  if (!file.Create(eReadWrite, false, Main().GetOffsetWidth(), /*isPrivate=*/true)) {
+    return ReportWriteFailure(file);
+  }
   File::CopyRights(Main().GetPath(), file.GetPath());
   File::CopyRights(Main().GetPath(), RowOffsetIndex::PathFor(file.GetPath()));
   if (source != 0 && !m_files[source]->CopyTo(file)) return ReportWriteFailure(*m_files[source]);

@@ -45,7 +45,7 @@ RowUndo Decode(std::span<const uint8_t> bytes) {
 }  // namespace
 
 UndoFile::UndoFile(const Path& rowFile)
-    : m_file(Path(rowFile.GetDirectory(), rowFile.GetBaseName(), u"undo")) {}
+    : m_file(Path(rowFile.GetDirectory(), rowFile.GetBaseName(), u"undo")), m_rowFile(rowFile) {}
 
 bool UndoFile::Load() {
   std::vector<uint8_t> bytes;
@@ -57,7 +57,8 @@ bool UndoFile::Load() {
 
 bool UndoFile::OpenForWriting() {
   return m_file.IsCurrent() ||
-         m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenAlways);
+         m_file.OpenCompanion(m_rowFile, FileAccess::kReadWrite, FileShare::kReadWrite,
+                              FileDisposition::kOpenAlways);
 }
 
 bool UndoFile::Save(RowUndo undo) {

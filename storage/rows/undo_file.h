@@ -45,6 +45,7 @@ class UndoFile {
   bool OpenForWriting();
 
   File m_file;
+  Path m_rowFile;
   RowUndo m_pending;
   bool m_isLoaded = true;
   // False when it may hold the remains of a Save that was cut short.

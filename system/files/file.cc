@@ -11,10 +11,12 @@
 #include <random>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/paths.h"
 #include "system/files/unsynced_files.h"
+#include "system/objects/error_manager.h"
 #include "system/text/text_format.h"
 
 namespace tabrinx {
@@ -63,6 +65,21 @@ bool Succeeds(int error) {
   return error == 0;
 }
 
+// Nobody would guess why a file that is plainly there is refused, so this failure leaves a record.
+// errno stays.
+void ExplainLink(std::u16string_view name) {
+  const int error = errno;
+  if (error != ELOOP) return;
+  Guarded([&] {
+    struct stat status;
+    const bool isLink =
+        lstat(NativeFileName(name).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+    return isLink ? ReportError(E_ACCESSDENIED, std::u16string(name) + u" is a symbolic link")
+                  : S_OK;
+  });
+  errno = error;
+}
+
 // Repeats `transfer(done)` until `size` bytes have moved or it moves none. False when it fails.
 template <class Transfer>
 bool TransferAll(size_t size, size_t* done, Transfer transfer) {
@@ -87,9 +104,36 @@ std::u16string TempFileName(std::u16string_view prefix, int32_t counter,
 
 // Does not count as an opener.
 int OpenQuietly(std::u16string_view name) {
-  return TEMP_FAILURE_RETRY(
-      open(NativeFileName(name).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+  return TEMP_FAILURE_RETRY(open(NativeFileName(name).c_str(),
+                                 O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
 }
+
+// A folder, but no link to one, by a path that leads to it whatever becomes of its name. Somebody
+// who may write in the folder around it could otherwise put a link in its place while it is in use.
+class HeldFolder {
+ public:
+  explicit HeldFolder(std::u16string_view name)
+      : m_name(name),
+        m_descriptor(TEMP_FAILURE_RETRY(
+            open(NativeFileName(name).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))) {}
+  HeldFolder(const HeldFolder&) = delete;
+  HeldFolder& operator=(const HeldFolder&) = delete;
+  ~HeldFolder() {
+    if (m_descriptor >= 0) close(m_descriptor);
+  }
+
+  // Empty when there is no such folder.
+  std::u16string GetPath() const {
+    if (m_descriptor < 0) return {};
+    std::u16string path = FormatText(u"/proc/self/fd/%d", m_descriptor);
+    // In a jail without /proc the name has to do.
+    return File::Exists(path) ? path : m_name;
+  }
+
+ private:
+  const std::u16string m_name;
+  const int m_descriptor;
+};
 
 bool CopyContents(File& source, File& target) {
   std::vector<uint8_t> buffer(kCopyBufferSize);
@@ -129,6 +173,18 @@ bool File::Open(FileAccess access, FileShare share, FileDisposition disposition,
   Close();
   m_deleteOnClose = deleteOnClose;
   errno = OpenSharedFile(m_nativeName, access, share, disposition, &m_handle);
+  ExplainLink(m_name);
+  return Report(MapLastError());
+}
+
+bool File::OpenCompanion(std::u16string_view model, FileAccess access, FileShare share,
+                         FileDisposition disposition) {
+  Close();
+  m_deleteOnClose = false;
+  const std::string rightsOf =
+      model.empty() ? std::string() : NativeFileName(FindFileIgnoringCase(Path(model)));
+  errno = OpenSharedFile(m_nativeName, access, share, disposition, &m_handle, rightsOf);
+  ExplainLink(m_name);
   return Report(MapLastError());
 }
 
@@ -291,6 +347,7 @@ bool File::IsReadOnly(std::u16string_view name) {
 bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
   File file;
   file.m_handle.descriptor = OpenQuietly(name);
+  if (!file.IsOpen()) ExplainLink(name);
   return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
 }
 
@@ -372,7 +429,8 @@ bool File::RemoveDirectoryTree(std::u16string_view path) {
   if (lstat(name.c_str(), &status) != 0) return false;
   if (S_ISLNK(status.st_mode)) return Delete(path);
 
-  for (DirectoryCursor cursor(path); cursor.Next();) {
+  const HeldFolder folder(path);
+  for (DirectoryCursor cursor(folder.GetPath()); cursor.Next();) {
     if (cursor.IsDots()) continue;
     if (cursor.IsDirectory()) {
       RemoveDirectoryTree(cursor.GetFullPath());

@@ -98,7 +98,7 @@ HRESULT MemoryBlobStream::SaveToFile(const char16_t* path) {
 HRESULT MemoryBlobStream::LoadFromFile(const char16_t* path) {
   File file{TextView(path)};
   int64_t size = 0;
-  if (!file.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting) ||
+  if (!file.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenFollowing) ||
       !file.GetSize(&size) || size > UINT32_MAX) {
     return E_FAIL;
   }

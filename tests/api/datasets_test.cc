@@ -95,6 +95,23 @@ TEST_F(DatasetsTest, ADefinitionIsFoundByPathAndType) {
   }
 }
 
+TEST_F(DatasetsTest, APathMayLackItsFirstBackslash) {
+  std::string xml;
+  Lines paths;
+  EXPECT_EQ(m_vault.GetDatasetDefinition(L"Transport", L"Feature Dataset", xml), kOk);
+  EXPECT_EQ(m_vault.GetDatasetDocumentation(L"Transport\\Roads", L"Feature Class", xml), kOk);
+  EXPECT_EQ(m_vault.GetRelatedDatasets(L"Transport", L"", L"", paths), kOk);
+  EXPECT_THAT(paths, ElementsAre(L"\\Transport\\Roads"));
+
+  ASSERT_EQ(m_vault.Rename(L"Transport\\Roads", L"Feature Class", L"Streets"), kOk);
+  ASSERT_EQ(m_vault.Move(L"Transport\\Streets", L"\\"), kOk);
+  ASSERT_EQ(m_vault.Rename(L"Transport", L"Feature Dataset", L"Ways"), kOk);
+  ASSERT_EQ(m_vault.Move(L"Streets", L"Ways"), kOk);
+  EXPECT_THAT(Children(L"Ways"), ElementsAre(L"\\Ways\\Streets"));
+  EXPECT_EQ(m_vault.Delete(L"Ways", L"Feature Dataset"), kOk);
+  EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Owners"));
+}
+
 TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
   const FieldDef id = MakeFieldDef(L"ID", kFieldOID);
   const auto create = [&](const wchar_t* path, const FieldDef& field) {

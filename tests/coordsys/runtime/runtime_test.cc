@@ -2,15 +2,20 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/auxv.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <climits>
 #include <cmath>
+#include <filesystem>
 #include <random>
 #include <string>
 #include <vector>
 
 #include "coordsys/database/factory.h"
 #include "coordsys/runtime/code_ranges.h"
+#include "coordsys/runtime/data_home.h"
 #include "coordsys/runtime/errors.h"
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/names.h"
@@ -18,6 +23,8 @@
 #include "coordsys/runtime/record_array.h"
 #include "coordsys/runtime/utf_text.h"
 #include "coordsys/text/wkt_tokens.h"
+#include "tests/support/child_process.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {
@@ -256,6 +263,42 @@ TEST_F(FreshProcessDeathTest, LogFollowsTheEnvironment) {
   };
   EXPECT_EXIT(report(), testing::ExitedWithCode(0),
               testing::Eq("loud: [error] Token start in WKT string is out of range: 7\n"));
+}
+
+// The test runs itself once more, as a program that belongs to another user.
+TEST(Environment, DoesNotSteerASetUidProgram) {
+  if (getauxval(AT_SECURE) != 0) {
+    EXPECT_STREQ(kx_datahome(), "");
+    kx_object* system = kx_factory_projcs(32633);
+    EXPECT_NE(system, nullptr) << "KXDATABASE has taken the built-in systems away";
+    kx_object_del(system);
+    kx_err_set(nullptr, KX_SEVERITY_ERROR, KX_CATEGORY_WKT, 457, "for the log");
+    // At once, since the leak checker cannot look into such a program and would fail.
+    std::_Exit(HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+  }
+  namespace fs = std::filesystem;
+  const ScratchFolder folder;
+  struct statvfs system;
+  ASSERT_EQ(statvfs(folder.Narrow().c_str(), &system), 0);
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make a set-uid program of another user";
+  if ((system.f_flag & ST_NOSUID) != 0)
+    GTEST_SKIP() << "no set-uid programs in " << folder.Narrow();
+
+  constexpr uid_t kSomebody = 4321;
+  const std::string program = folder.Narrow("program");
+  const std::string log = folder.Narrow("log");
+  fs::permissions(folder.Narrow(), fs::perms::all);
+  fs::copy_file("/proc/self/exe", program);
+  ASSERT_EQ(chown(program.c_str(), kSomebody, -1), 0);
+  fs::permissions(program, fs::perms(04755));
+  ChildProcess run([&] {
+    setenv("KXDATABASE", "-", 1);
+    setenv("KXDATAHOME", folder.Narrow().c_str(), 1);
+    setenv("KXLOGFILE", log.c_str(), 1);
+    return execl(program.c_str(), program.c_str(), "--gtest_filter=Environment.*", nullptr);
+  });
+  EXPECT_EQ(run.Wait(), 0);
+  EXPECT_FALSE(fs::exists(log));
 }
 
 struct CountingHeap {

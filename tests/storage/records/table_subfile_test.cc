@@ -473,6 +473,21 @@ TEST_F(TableSubfileTest, APowerCutTakesNoRowThatWasOnTheDiskAndNoneComesBackAsAn
   }
 }
 
+TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsToNoOtherRow) {
+  constexpr int32_t kIdInTwoPages = 1636;
+  for (int32_t id = 1; id <= 1700; ++id) Put(id, Filled(20, id));
+  m_table.Close();
+  Bytes offsets = Load(kOffsets);
+  std::copy_n(&offsets[16 + 5 * 1599], 5, &offsets[16 + 5 * (kIdInTwoPages - 1)]);
+  Save(kOffsets, offsets);
+  m_rows.erase(kIdInTwoPages);
+  m_table.SetMayBeTorn(true, 0);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  ASSERT_TRUE(m_table.StoreDerivedCounts());
+  m_table.Close();
+  ExpectRowsOnDisk();
+}
+
 TEST_F(TableSubfileTest, AFreeListThatLacksItsEndKeepsNobodyFromWriting) {
   for (int32_t id = 1; id <= 300; ++id) Put(id, Filled(10 + id, id));
   for (int32_t id = 1; id <= 300; id += 2) Remove(id);

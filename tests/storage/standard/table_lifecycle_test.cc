@@ -174,6 +174,20 @@ TEST_F(TableLifecycleTest, OpeningRaisesTheModeOrLeavesItAsItWas) {
   EXPECT_EQ(fresh->GetRowCount(), 0);
 }
 
+TEST_F(TableLifecycleTest, ACursorRunsOnWhenAnOpeningForWritingIsRefused) {
+  EXPECT_EQ(InsertPoint(CreatePoints(), 2), S_OK);
+  Datafile& table = Reopen(OpenMode::kReadOnly);
+  const std::unique_ptr<FieldValues> values = table.CreateRowValues(false);
+  QueryContext cursor;
+  ASSERT_EQ(table.CreateContext(cursor, {}), S_OK);
+  ASSERT_EQ(table.NextRow(cursor, *values, {}), S_OK);
+  chmod(m_folder.Narrow("t.Shape.subfile").c_str(), 0444);
+  EXPECT_EQ(table.Open(OpenMode::kReadWrite), E_ACCESSDENIED);
+  ASSERT_EQ(table.NextRow(cursor, *values, {}), S_OK);
+  EXPECT_EQ(Describe((*values)[1].value), "2");
+  EXPECT_EQ(table.NextRow(cursor, *values, {}), kEndOfRows);
+}
+
 TEST_F(TableLifecycleTest, DeletionSparesLockFilesAndTablesInUse) {
   Datafile& table = CreatePoints();
   for (const char* name : {"t.host.LOCK", "t2.kvttable"}) WriteFile(name, "x");

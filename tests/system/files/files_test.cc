@@ -1,8 +1,11 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <stdio.h>
 #include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
@@ -254,6 +257,27 @@ TEST_F(FileTest, MakesAndRemovesTrees) {
   chmod(m_folder.Narrow("a/b/file").c_str(), 0644);
   EXPECT_TRUE(File::RemoveDirectoryTree(m_folder.Wide("a")));
   EXPECT_TRUE(File::Exists(precious));
+}
+
+TEST_F(FileTest, RemovingATreeStaysInItWhenAFolderBecomesALink) {
+  constexpr int kFileCount = 500;
+  for (const char* name : {"tree", "tree/sub", "outside"})
+    fs::create_directory(m_folder.Narrow(name));
+  for (int i = 0; i < kFileCount; ++i) {
+    Put("tree/sub/" + std::to_string(1000 + i));
+    Put("outside/" + std::to_string(1000 + i));
+  }
+  fs::create_directory_symlink("../outside", m_folder.Narrow("tree/zlink"));
+  // Strikes while the files of "sub" are being deleted.
+  std::thread attacker([&] {
+    while (fs::exists(m_folder.Narrow("tree/sub/1000"))) {
+    }
+    renameat2(AT_FDCWD, m_folder.Narrow("tree/sub").c_str(), AT_FDCWD,
+              m_folder.Narrow("tree/zlink").c_str(), RENAME_EXCHANGE);
+  });
+  File::RemoveDirectoryTree(m_folder.Wide("tree"));
+  attacker.join();
+  EXPECT_EQ(std::distance(fs::directory_iterator(m_folder.Narrow("outside")), {}), kFileCount);
 }
 
 TEST_F(FileTest, CursorMatchesWithoutCaseInOrderOfNames) {

@@ -1,0 +1,140 @@
+// What other people can do to a user: the maker of a Cartovault from elsewhere, and those who have
+// an account on the same machine.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+
+#include "platform/file_sharing.h"
+#include "tests/api/sample_datasets.h"
+#include "tests/api/vault_fixture.h"
+
+namespace TabrinxAPI {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+class StrangersTest : public VaultTest {
+ protected:
+  // Of the table that was created last.
+  fs::path RowFile() const {
+    fs::path last;
+    for (const auto& entry : fs::directory_iterator(m_vaultFolder)) {
+      if (entry.path().extension() == ".kvttable") last = std::max(last, entry.path());
+    }
+    return last;
+  }
+};
+
+TEST_F(StrangersTest, ALinkInACartovaultHasNothingEmptied) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  CloseCartovault(m_vault);
+  const std::string precious = m_folder.Narrow("precious");
+  std::ofstream(precious) << "my thesis";
+  fs::create_symlink("../precious", m_vaultFolder / "a00000001.freelist");
+  // Both make the next opener change the list of tables, as after a kill.
+  std::ofstream(m_vaultFolder / "a00000001.kvttable", std::ios::app) << 'x';
+  fs::rename(RowFile(), RowFile().replace_extension("deleted"));
+
+  OpenCartovault(m_path, m_vault);
+  Execute(m_vault, L"CREATE TABLE U (ID OBJECTID)");
+  CloseCartovault(m_vault);
+  EXPECT_EQ(fs::file_size(precious), 9u);
+}
+
+TEST_F(StrangersTest, ALinkInACartovaultShowsNothingOfOthers) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO T (A) VALUES (7)");
+  CloseCartovault(m_vault);
+  const fs::path rowFile = RowFile();
+  fs::rename(rowFile, m_folder.Narrow("other customer"));
+  fs::create_symlink("../other customer", rowFile);
+
+  Reopen();
+  Table table;
+  TakeErrors();
+  EXPECT_NE(m_vault.OpenTable(L"T", table), kOk);
+  EXPECT_THAT(TakeErrors(), HasSubstr(rowFile.wstring() + L" is a symbolic link"));
+}
+
+TEST_F(StrangersTest, AReaderCannotHangTheOwner) {
+  CloseCartovault(m_vault);
+  tabrinx::SetSharingPatience(50ms);
+  const int marker = open((m_vaultFolder / "kvt").c_str(), O_RDONLY);
+  ASSERT_EQ(flock(marker, LOCK_EX), 0);
+  EXPECT_NE(OpenCartovault(m_path, m_vault), kOk);
+  close(marker);
+  tabrinx::SetSharingPatience(tabrinx::kDefaultSharingPatience);
+  EXPECT_EQ(OpenCartovault(m_path, m_vault), kOk);
+}
+
+// As when root cleans up in a user's Cartovault, or the folder is open to all and the table is not.
+TEST_F(StrangersTest, NewFilesOfATableHaveTheRightsOfItsRowFile) {
+  const std::vector fields = {MakeFieldDef(L"ID", kFieldOID), MakeFieldDef(L"A", kFieldInteger),
+                              MakeFieldDef(L"B", kFieldBlob)};
+  Table table;
+  ASSERT_EQ(m_vault.CreateTable(L"T", fields, L"BLOB_OUTOFLINE", table), kOk);
+  const std::string base = RowFile().stem();
+  const uid_t owner = geteuid() == 0 ? 4321 : geteuid();
+  const auto visitFiles = [&](auto visit) {
+    for (const auto& entry : fs::directory_iterator(m_vaultFolder)) {
+      if (entry.path().filename().string().starts_with(base)) visit(entry.path());
+    }
+  };
+  visitFiles([&](const fs::path& file) {
+    ASSERT_EQ(chown(file.c_str(), owner, -1), 0);
+    fs::permissions(file, fs::perms(0600));
+  });
+
+  const auto store = [&](Row& row, uint8_t byte) {
+    ByteArray blob;
+    blob.Allocate(1);
+    blob.buffer[0] = byte;
+    blob.usedSize = 1;
+    row.SetInteger(L"A", byte);
+    row.SetBinary(L"B", blob);
+  };
+  Row row;
+  for (const uint8_t byte : {1, 2, 3}) {
+    ASSERT_EQ(table.CreateRowObject(row), kOk);
+    store(row, byte);
+    ASSERT_EQ(table.Insert(row), kOk);
+  }
+  store(row, 4);
+  ASSERT_EQ(table.Update(row), kOk);
+  Run(L"DELETE FROM T WHERE A = 1");
+  ASSERT_EQ(table.AddIndex(IndexDef(L"ByA", L"A", false)), kOk);
+
+  std::vector<std::string> extensions;
+  const auto check = [&] {
+    visitFiles([&](const fs::path& file) {
+      struct stat status;
+      ASSERT_EQ(stat(file.c_str(), &status), 0);
+      EXPECT_EQ(status.st_uid, owner) << file;
+      EXPECT_EQ(status.st_mode & 0777, 0600u) << file;
+      extensions.push_back(file.extension());
+    });
+  };
+  m_vault.CloseTable(table);
+  check();
+  EXPECT_THAT(extensions, testing::IsSupersetOf({".atx", ".freelist", ".kvtindexes", ".undo"}));
+  ASSERT_EQ(m_vault.CompactDatabase(), kOk);
+  check();
+}
+
+TEST_F(StrangersTest, ANameWithANulIsRefused) {
+  Table table;
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  const std::wstring name(L"B\0C", 3);
+  EXPECT_EQ(table.AddField(MakeFieldDef(name, kFieldInteger)), kFieldNameInvalid);
+  EXPECT_EQ(table.AddIndex(IndexDef(name, L"A", false)), kInvalidArgument);
+}
+
+}  // namespace
+}  // namespace TabrinxAPI
