@@ -19,8 +19,8 @@
 namespace tabrinx {
 
 class InsertBuffer;
-class UnsyncedFiles;
 struct MTKeyCount;
+class UnsyncedFiles;
 
 // The numbers are stored in the catalogue's list of tables.
 enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };

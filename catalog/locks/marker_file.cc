@@ -20,6 +20,7 @@
 #include "catalog/locks/table_lock_set.h"
 #include "catalog/system_names.h"
 #include "platform/little_endian.h"
+#include "storage/records/unsynced_note.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 
@@ -167,11 +168,10 @@ void MarkerClaim::DeleteWorkspaceFiles() {
     const std::u16string& name = cursor.GetFileName();
     if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
   }
-  for (const char16_t* pattern : {kNotePattern, kUnsyncedNotePattern}) {
-    for (DirectoryCursor notes(m_folder, pattern); notes.Next();) {
-      File::Delete(notes.GetFullPath());
-    }
+  for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
+    File::Delete(notes.GetFullPath());
   }
+  File::Delete(UnsyncedNote::PathFor(m_folder / kMarkerFileName));
   DeleteDeadLockFiles(m_folder);
 }
 

@@ -87,9 +87,10 @@ class Catalog : public TableCatalog {
   // when the folder stays because it has files that are not a workspace's.
   static HRESULT DeleteIncompleteWorkspace(const Path& folder);
 
-  // Compacts every table of the standard format that nobody else has locked, and at last the list
-  // of tables. Removes delta companions that are not in use, and the labels of dead locks. Stops at
-  // the first table whose compaction fails (compaction.cc).
+  // Repairs the system tables, which heals what a power cut did to them under an earlier version.
+  // Then compacts every table of the standard format that nobody else has locked, and at last the
+  // list of tables. Removes delta companions that are not in use, and the labels of dead locks.
+  // Stops at the first table whose compaction fails (compaction.cc).
   HRESULT CompactDatabase();
 
   std::u16string GetPath() const override { return m_folder.Text(); }
@@ -234,6 +235,7 @@ class Catalog : public TableCatalog {
   HRESULT LeaveNotes();
   HRESULT RepairSystemTables();
   HRESULT RepairAllSystemTables();
+  HRESULT RepairEachSystemTable();
   HRESULT RepairSystemTable(std::u16string_view name);
 
   HRESULT CreateSystemTables(Release release);

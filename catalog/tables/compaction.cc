@@ -6,6 +6,7 @@
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/datafile_ptr.h"
 #include "catalog/tables/system_catalog_writer.h"
+#include "platform/guarded.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -15,6 +16,11 @@ HRESULT Catalog::CompactDatabase() {
   RETURN_IF_FAILED(m_locks.RequireWritable());
   DeleteDeadLockFiles(m_folder);
   DeleteIdleCompanions();
+  {
+    // An earlier version may have left them torn after a power cut, and no note of that.
+    const ErrorSilencer silencer;
+    Guarded([&] { return RepairEachSystemTable(); });
+  }
 
   // The list is not held meanwhile, or nobody could create or delete a table.
   std::vector<ListedTable> tables;

@@ -70,6 +70,12 @@ HRESULT Catalog::RepairAllSystemTables() {
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kWrite);
   RETURN_IF_FAILED(lock.Acquire());
   if (!UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName)) return S_OK;
+  RETURN_IF_FAILED(RepairEachSystemTable());
+  if (!m_unsynced.Sync()) return kErrFileIo;
+  return m_note.AfterRepair({}) == UnsyncedNote::Answer::kJoined ? S_OK : kErrFileIo;
+}
+
+HRESULT Catalog::RepairEachSystemTable() {
   {
     SystemCatalogWriter writer(this, m_systemCatalog);
     RETURN_IF_FAILED(writer.Begin());
@@ -83,8 +89,7 @@ HRESULT Catalog::RepairAllSystemTables() {
     // One that is damaged beyond repair is no reason to refuse all changes.
     if (RepairSystemTable(name) == kErrLockConflict) return kErrLockConflict;
   }
-  if (!m_unsynced.Sync()) return kErrFileIo;
-  return m_note.AfterRepair({}) == UnsyncedNote::Answer::kJoined ? S_OK : kErrFileIo;
+  return S_OK;
 }
 
 HRESULT Catalog::RepairSystemTable(std::u16string_view name) {

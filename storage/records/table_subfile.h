@@ -197,6 +197,7 @@ class TableSubfile {
   bool DeriveHeader();
   bool Repair();
   bool DropRow(int32_t objectId);
+  bool Revive(const Record& record);
   bool HideLostRows();
   bool FindTornEntries(std::set<int32_t>* lost);
   template <class Visit>

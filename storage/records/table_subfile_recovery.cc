@@ -132,6 +132,10 @@ bool TableSubfile::Repair() {
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     if (probe == Probe::kLive) continue;
+    if (probe == Probe::kDeleted && m_ordersWrites) {
+      if (!Revive(record)) return false;
+      continue;
+    }
     if (!DropRow(objectId)) return false;
     --m_header.rowCount;
     hasLostRows = true;
@@ -170,11 +174,24 @@ bool TableSubfile::HideLostRows() {
   const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
     Record record{position};
     const Probe probe = ProbeRecord(position, &record.length);
-    if (probe != Probe::kLive || IsLost(record)) lost.insert(objectId);
+    const bool canBeRevived = probe == Probe::kDeleted && m_ordersWrites;
+    if (!canBeRevived && (probe != Probe::kLive || IsLost(record))) lost.insert(objectId);
     return probe != Probe::kUnreadable || FailInDataFile();
   });
   m_offsets.HideRows(std::move(lost));
   return isRead;
+}
+
+// Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
+// so in the tables that order them now, and a power cut could then keep the mark and the entry. The
+// record still holds the row as it was.
+bool TableSubfile::Revive(const Record& record) {
+  uint8_t length[sizeof record.length];
+  StoreLittleEndian<int32_t>(length, record.length);
+  if (!m_records.Overwrite(record.position, {length})) return FailInDataFile();
+  m_hasOverwritten = true;
+  NoteStored(record);
+  return true;
 }
 
 // An entry that lies in two pages can have come to hold the halves of two positions, and so lead to

@@ -61,6 +61,28 @@ class Scenario {
   const std::string m_name;
 };
 
+// Makes the files of a folder read-only while it lives.
+class ReadOnlyFolder {
+ public:
+  explicit ReadOnlyFolder(const Path& folder) : m_folder(folder.Text()) {
+    Set(fs::perm_options::remove);
+  }
+  ReadOnlyFolder(const ReadOnlyFolder&) = delete;
+  ReadOnlyFolder& operator=(const ReadOnlyFolder&) = delete;
+  ~ReadOnlyFolder() { Set(fs::perm_options::add); }
+
+ private:
+  void Set(fs::perm_options change) const {
+    constexpr fs::perms kWrite =
+        fs::perms::owner_write | fs::perms::group_write | fs::perms::others_write;
+    for (const fs::directory_entry& file : fs::directory_iterator(m_folder)) {
+      fs::permissions(file, kWrite, change);
+    }
+  }
+
+  const fs::path m_folder;
+};
+
 // --- Rows of one table ---------------------------------------------------------------------------
 
 // Kills the writers. Others take their place.
@@ -136,14 +158,23 @@ class RowScenario : public Scenario {
   }
 
   void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const override {
-    TableUser user(folder);
-    DescribedRows rows;
-    Expect(user.ReadRows(&rows) == S_OK, "the rows cannot be read");
     const size_t lastSync = m_lastSyncs[stepsDone];
     std::vector<DescribedRows> states;
     for (size_t i = lastSync; i <= stepsDone + isInStep; ++i) states.push_back(m_states[i].Rows());
-    ExpectAllowedRows(states, rows);
     const bool isClosed = states.size() == 1;
+    DescribedRows rows;
+    {
+      const ReadOnlyFolder readOnly(folder);
+      TableUser reader(folder);
+      Expect(reader.ReadRows(&rows) == S_OK, "who may only read cannot");
+      ExpectAllowedRows(states, rows);
+      Demand(reader.FindDifference(rows, /*needsIndexes=*/false), "for a reader");
+    }
+
+    TableUser user(folder);
+    rows.clear();
+    Expect(user.ReadRows(&rows) == S_OK, "the rows cannot be read");
+    ExpectAllowedRows(states, rows);
     Demand(user.FindDifference(rows, /*needsIndexes=*/isClosed), "at first");
 
     TakeChanges(user, &rows);
@@ -269,7 +300,12 @@ std::vector<RowScript> MakeRowScripts() {
   }
   std::vector<Step> reuse;
   for (int32_t key = 5; key < 25; ++key) reuse.push_back({kDelete, key});
-  for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, 90});
+  // Space is used again only after a closing. These rows are shorter than the old ones and do not
+  // begin where those did.
+  reuse.push_back({kClose});
+  for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, key * 37 % 140});
+  reuse.insert(reuse.end(), {{kUpdate, 30, 1, 20}, {kDelete, 45}, {kDelete, 46}, {kClose}});
+  for (int32_t key = 61; key < 71; ++key) reuse.push_back({kInsert, key, 0, key * 53 % 90});
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -362,6 +398,15 @@ class DatasetScenario : public Scenario {
 
   void Inspect(const Path& folder, size_t stepsDone, bool) const override {
     const State& finished = m_states.back();
+    {
+      const ReadOnlyFolder readOnly(folder);
+      ExtendedCatalog reader(folder);
+      Expect(reader.Open() == S_OK, "who may only read cannot open the workspace");
+      const Picture tables = PictureOfTables(reader);
+      Expect(std::ranges::count(m_states, tables, &State::tables) > 0,
+             "a reader finds other tables");
+      ExpectIndexesEqualScans(reader, tables, /*mustAnswer=*/false);
+    }
     ExtendedCatalog catalog(folder);
     Expect(catalog.Open() == S_OK, "the workspace does not open");
     FinishEarlierChanges(catalog);

@@ -12,6 +12,7 @@
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/little_endian.h"
 #include "storage/name_rules.h"
+#include "storage/records/table_subfile.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 #include "system/text/bstr.h"
@@ -353,6 +354,34 @@ TEST_F(CatalogTest, CompactionPassesOverWhatIsInUse) {
   EXPECT_FALSE((m_path / u"Idle.ed.lock").Exists());
   EXPECT_EQ(Contents("diary.kvttable"), "mine");
   EXPECT_FALSE(m_catalog.TableFilePath(IdOf(m_catalog, kReplicaLogTable), false).Exists());
+}
+
+// Earlier versions marked the old record of a row as deleted while its entry could still be on the
+// disk alone, and relied on indexes that nobody had waited for.
+TEST_F(CatalogTest, CompactionHealsWhatAPowerCutDidToTheListUnderAnEarlierVersion) {
+  for (const char16_t* name : {u"Towns", u"Roads"}) {
+    ASSERT_EQ(m_catalog.CreateTable(name, NumberFields()), S_OK);
+  }
+  const int32_t towns = IdOf(m_catalog, u"Towns");
+  const std::string oldIndex = Contents("a00000001.TablesByName.atx");
+  ASSERT_EQ(m_catalog.RenameTable(u"Roads", u"Highways"), S_OK);
+  m_catalog.Close();
+  Overwrite("a00000001.TablesByName.atx", oldIndex);
+  TableSubfile list(m_folder.Wide("db.kvt/a00000001.kvttable"));
+  int64_t position = 0;
+  ASSERT_TRUE(list.Open(eReadOnly) && list.GetOffsetIndex().GetRecordPosition(towns, &position));
+  list.Close();
+  std::string records = Contents("a00000001.kvttable");
+  const auto length = LoadLittleEndian<int32_t>(&records[position]);
+  StoreLittleEndian<int32_t>(reinterpret_cast<uint8_t*>(&records[position]), -length);
+  Overwrite("a00000001.kvttable", records);
+
+  ASSERT_EQ(m_catalog.Open(), S_OK);
+  EXPECT_EQ(IdOf(m_catalog, u"Towns") * IdOf(m_catalog, u"Highways"), 0);
+  EXPECT_EQ(m_catalog.CompactDatabase(), S_OK);
+  EXPECT_EQ(IdOf(m_catalog, u"Towns"), towns);
+  EXPECT_EQ(IdOf(m_catalog, u"Highways"), towns + 1);
+  EXPECT_EQ(IdOf(m_catalog, u"Roads"), 0);
 }
 
 TEST_F(CatalogTest, TableIsNotRenamedUnderOnesOwnLock) {
