@@ -46,7 +46,7 @@ class SqlSubClause {
   SqlSubClause(SqlNodeComparison& comparison, bool isConjunct, bool isNegated);
 
   // True when every row of the result must satisfy this sub-clause, and it relates a column (or a
-  // function of one) to constants. The members below are meant for such sub-clauses.
+  // function of one) to constants. The other members are meant for such sub-clauses.
   bool IsIndexable() const;
 
   const std::u16string& GetColumnName() const { return m_columnName; }
@@ -67,8 +67,9 @@ class SqlSubClause {
   // VT_R8, VT_DATE or VT_BSTR. A single value may be VT_NULL, which only IS [NOT] NULL can match.
   std::vector<Variant> GetSearchValues() const;
 
-  // The same values one by one: NextValue() replaces `*variant`, and is false after the last.
+  // Makes NextValue() begin anew.
   void BeginValues() { m_valuePosition = 0; }
+  // The search values one by one: replaces `*variant`, and is false after the last.
   bool NextValue(VARIANT* variant);
 
   // Tells the row filter that an index has delivered exactly the rows of this sub-clause. E_FAIL

@@ -25,7 +25,7 @@ struct Step {
     kLoadOnlyOff,
     kCreateTable,
     kAddField,     // the field number `key` of kExtraFields
-    kDeleteField,  // likewise
+    kDeleteField,  // the field number `key` of kExtraFields
     kRenameField,  // the blob field, to "B" for the key 0 and else to "C"
     kIndexField,   // the first of kExtraFields
     kCompact,
