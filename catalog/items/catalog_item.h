@@ -27,6 +27,8 @@ struct CatalogObject {
 // A folder, dataset or domain, or the workspace itself.
 struct CatalogItem : CatalogObject {
   static constexpr int32_t kNoSubtype = -1;
+  // The first subtype of a feature class: its features are plain ones.
+  static constexpr int32_t kSimpleFeatures = 1;
 
   // The physical name, but spelled like the name as far as that is a part of it.
   std::u16string get_DisplayName() const;
