@@ -50,7 +50,6 @@ class SqlSubClause {
   bool IsIndexable() const;
 
   const std::u16string& GetColumnName() const { return m_columnName; }
-  const std::u16string& GetQualifier() const { return m_qualifier; }
 
   // Whether the column is the first argument of a function, and of which.
   bool HasFunction() const { return m_function != nullptr; }
@@ -85,7 +84,6 @@ class SqlSubClause {
 
   SqlNodeComparison* m_pNode;
   std::u16string m_columnName;
-  std::u16string m_qualifier;
   const SqlNodeFunction* m_function = nullptr;
   bool m_isConjunct;
   bool m_isNegated;
