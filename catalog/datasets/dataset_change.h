@@ -75,7 +75,8 @@ using DatasetOperation = std::function<HRESULT(DatasetChange&)>;
 // Runs an operation in a DatasetChange, once all earlier changes are finished. An XmlException
 // becomes its code.
 HRESULT ChangeDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation);
-// The same for a deletion, which also runs when they cannot be: it may be what makes room for that.
+// Runs a deletion in a DatasetChange, also when earlier changes cannot be finished: it may be what
+// makes room for that. An XmlException becomes its code.
 HRESULT DeleteDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation);
 
 }  // namespace tabrinx
