@@ -138,8 +138,8 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // A path that begins with a backslash must be that of the table's item, if it has one, else
   // kErrItemNotFound. Of any other only the last component counts.
   HRESULT DeleteTableByPath(TextView path);
-  // Mind the order of the arguments. kErrItemNotFound for a table whose item has another path.
-  HRESULT RenameTable(TextView newName, TextView path);
+  // kErrItemNotFound for a table whose item has another path.
+  HRESULT RenameTable(TextView path, TextView newName);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for
   // either path; kErrSpatialReferenceInvalid when the two spatial references differ.
   HRESULT MoveDataset(TextView path, TextView newContainerPath);
