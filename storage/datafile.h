@@ -118,10 +118,11 @@ class Datafile {
   // What else Close would wait for is entered in `rest`, which must outlive the table. Until that
   // is synced, a power cut can leave counts and indexes that are older than the rows.
   virtual void OrderWrites(UnsyncedFiles* /*rest*/) {}
-  // Says that there was such a power cut, or that it is over and done with. While it is on, counts
-  // are taken from the rows, and no index answers. Holds from the next Open or Refresh.
+  // Says that a power cut can have left counts and indexes that are older than the rows, or that
+  // this is over and done with. While it is on, counts are taken from the rows, and no index
+  // answers. Holds from the next Open or Refresh.
   virtual void SetMayBeTorn(bool /*on*/) {}
-  // Stores such counts, and builds all indexes anew. Needs the write lock.
+  // Stores counts that are taken from the rows, and builds all indexes anew. Needs the write lock.
   virtual HRESULT Repair() { return S_OK; }
   // Before Create: the caller knows that no file is named after the table, so none is looked for.
   void ExpectNoOldFiles() { m_hasNoOldFiles = true; }

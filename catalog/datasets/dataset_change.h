@@ -50,8 +50,8 @@ class DatasetChange {
   // For steps whose deciding one writes another table: a power cut must not keep that and lose
   // what came first.
   HRESULT SyncItemTables();
-  // The same for steps whose deciding one may take long: also lets the readers of the item tables
-  // in.
+  // SyncItemTables for steps whose deciding one may take long: also lets the readers of the item
+  // tables in.
   HRESULT UnlockItemTables();
 
  private:

@@ -71,7 +71,7 @@ class TableSubfile {
   // Whether the power cut can have harmed this row: it was written since the last sync, or its
   // entry lies in two pages.
   bool MayBeTorn(int32_t objectId);
-  // Makes such a change without any.
+  // Stores the counts that were taken from the records, without any other change.
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
   // Old records stay as they are until no entry on the disk can point to them. These give their
   // space back for new ones, at the cost of some waits for the disk. Needs the write lock. What is
