@@ -85,7 +85,7 @@ class FileGate {
 };
 
 int DeleteSharedFile(const std::string& name);
-// The same for the file of `handle`, whose own opening is not in the way. Its byte locks stay.
+// Deletes the file of `handle`, whose own opening is not in the way. Its byte locks stay.
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name);
 // Deletes the file whoever has it open.
 int RemoveSharedFile(const std::string& name);
