@@ -4,9 +4,8 @@
 // written must open, take changes, and hold no row but those it was given.
 //
 //   power_cuts_torture                    a sample of the cuts, in seconds
-//   power_cuts_torture STRIDE [NAME]      every STRIDE-th cut of each script whose name contains
-//   NAME power_cuts_torture 0 NAME CUT SEED    one image again, which is then left in the present
-//   folder
+//   power_cuts_torture STRIDE [NAME]      every STRIDE-th cut of each script with NAME in its name
+//   power_cuts_torture 0 NAME CUT SEED    one image again, which is left in the present folder
 //
 // Each failure is told with the arguments that repeat it.
 
@@ -34,9 +33,14 @@ namespace {
 namespace fs = std::filesystem;
 using enum Step::Kind;
 
-// How many images are made of each cut, and how many cuts of each script the short run tries.
 constexpr int64_t kImagesOfCut = 8;
+// How many cuts of each script the short run tries. Under the address sanitizer an image takes many
+// times as long.
+#ifdef __SANITIZE_ADDRESS__
+constexpr int64_t kSampleSize = 1;
+#else
 constexpr int64_t kSampleSize = 4;
+#endif
 // No image takes a fraction of this to inspect, unless something goes on for ever.
 constexpr int kMaxSecondsOfImage = 120;
 
