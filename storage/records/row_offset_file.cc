@@ -130,7 +130,7 @@ void RowOffsetIndex::Close() {
 bool RowOffsetIndex::Reload(int32_t offsetWidth) {
   m_mapping.Unmap();
   m_entryWrites = 0;
-  DropCache();
+  HideRows({});
   m_offsetWidth = offsetWidth;
   m_entryCount = 0;
   if (!m_file.IsCurrent(&m_fileSize) &&

@@ -45,11 +45,21 @@ bool RowOffsetIndex::SelectBlock(int32_t block) {
       cached.entries = std::make_unique<uint8_t[]>(BytesPerBlock() + sizeof(int64_t));
     }
     if (!ReadBlock(OrdinalOf(block), cached.entries.get())) return false;
+    const int32_t first = block * kBlockEntries + 1;
+    for (auto hidden = m_hiddenRows.lower_bound(first);
+         hidden != m_hiddenRows.end() && BlockOf(*hidden) == block; ++hidden) {
+      StoreOffset(cached.entries.get() + OffsetInBlock(*hidden), m_offsetWidth, 0);
+    }
     cached.number = block;
   }
   m_currentBlock = block;
   m_currentEntries = cached.entries.get();
   return true;
+}
+
+void RowOffsetIndex::HideRows(std::set<int32_t> objectIds) {
+  m_hiddenRows = std::move(objectIds);
+  DropCache();
 }
 
 void RowOffsetIndex::DropCache() {
@@ -154,6 +164,7 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
                          ? Rewrite(WithBlock(block), entry)
                          : SetEntryInPlace(entry);
   if (!isSet) return false;
+  if (!m_hiddenRows.empty()) m_hiddenRows.erase(objectId);
 
   if (const size_t slot = block % kCacheSlots;
       slot < m_cache.size() && m_cache[slot].number == block) {

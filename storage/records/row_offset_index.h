@@ -114,6 +114,10 @@ class RowOffsetIndex {
   // See TableSubfile::SetOrdersWrites.
   void SetOrdersWrites(bool on) { m_ordersWrites = on; }
   void SetMayBeTorn(bool on) { m_mayBeTorn = on; }
+  // From here on, until Reload() or a change of their entries, these ids have no rows. Only while
+  // the file may be torn.
+  void HideRows(std::set<int32_t> objectIds);
+  const std::set<int32_t>& GetHiddenRows() const { return m_hiddenRows; }
   // Forgets what was read, turns to the file that now has the name, and reads header and bitmap.
   bool Reload(int32_t offsetWidth);
   // Ends a run of changes.
@@ -148,6 +152,7 @@ class RowOffsetIndex {
   FileShare m_share = FileShare::kReadWrite;
   bool m_ordersWrites = false;
   bool m_mayBeTorn = false;
+  std::set<int32_t> m_hiddenRows;
   bool m_hasUnsyncedEntries = false;
   int32_t m_lastError = kFileOk;
 

@@ -168,6 +168,7 @@ bool TableSubfile::Load() {
                          m_header.rowCount <= m_offsets.m_storedEntryCount &&
                          m_header.freeSpace >= 0 && m_header.freeSpace <= m_header.fileSize;
   m_needsRepair = m_mayBeTorn || m_storedFileSize != m_records.GetSize() || !plausible;
+  if (m_mayBeTorn && !HideLostRows()) return false;
   m_loaded = !m_needsRepair || DeriveHeader();
   return m_loaded;
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <limits>
 #include <optional>
+#include <set>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -196,8 +197,13 @@ class TableSubfile {
   bool DeriveHeader();
   bool Repair();
   bool DropRow(int32_t objectId);
-  bool DropTornEntries();
+  // Of a record to which an entry leads.
+  bool CanBeRevived(Probe probe) const { return probe == Probe::kDeleted && m_ordersWrites; }
   bool Revive(const Record& record);
+  bool HideLostRows();
+  bool FindTornEntries(std::set<int32_t>* lost);
+  template <class Visit>
+  bool VisitEntries(Visit visit);
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
+#include <utility>
 
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
@@ -69,7 +71,9 @@ bool TableSubfile::Sync() {
 // After a power cut, a record can have lost any of its pages that was never stored before.
 bool TableSubfile::IsLost(const Record& record) const {
   if (!m_mayBeTorn || EndOf(record) <= m_syncedSize) return false;
-  return !m_records.IsWritten(record.position, EndOf(record) - record.position);
+  // The part of a page behind the last record that was stored is zeros.
+  return record.length == 0 ||
+         !m_records.IsWritten(record.position, EndOf(record) - record.position);
 }
 
 bool TableSubfile::DeriveHeader() {
@@ -115,8 +119,11 @@ bool TableSubfile::Repair() {
 
   // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
   // come to point into some later record.
-  if (m_mayBeTorn && !DropTornEntries()) return false;
-  bool hasLostRows = false;
+  const std::set<int32_t> hidden = m_offsets.GetHiddenRows();
+  for (const int32_t objectId : hidden) {
+    if (!DropRow(objectId)) return false;
+  }
+  bool hasLostRows = !hidden.empty();
   for (int32_t objectId = 0;;) {
     if (!FindNextObjectID(objectId, &objectId)) return false;
     if (objectId == 0) break;
@@ -124,12 +131,13 @@ bool TableSubfile::Repair() {
     if (!m_offsets.GetRecordPosition(objectId, &record.position)) return FailInOffsetFile();
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
-    if (probe == Probe::kLive && !IsLost(record)) continue;
-    if (probe == Probe::kDeleted && m_ordersWrites) {
+    if (probe == Probe::kLive) continue;
+    if (CanBeRevived(probe)) {
       if (!Revive(record)) return false;
       continue;
     }
     if (!DropRow(objectId)) return false;
+    --m_header.rowCount;
     hasLostRows = true;
   }
   // Before a new record can come to lie where one of them points.
@@ -141,9 +149,37 @@ bool TableSubfile::Repair() {
 
 bool TableSubfile::DropRow(int32_t objectId) {
   ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
-  if (!m_offsets.SetEntry(objectId, 0)) return FailInOffsetFile();
-  --m_header.rowCount;
-  return true;
+  return m_offsets.SetEntry(objectId, 0) || FailInOffsetFile();
+}
+
+// Until `visit(objectId, position)` returns false, which is a failure.
+template <class Visit>
+bool TableSubfile::VisitEntries(Visit visit) {
+  for (int32_t objectId = 0;;) {
+    int64_t position = 0;
+    if (!m_offsets.FindNextObjectID(objectId, &objectId) ||
+        !m_offsets.GetRecordPosition(objectId, &position)) {
+      return FailInOffsetFile();
+    }
+    if (objectId == 0) return true;
+    if (!visit(objectId, position)) return false;
+  }
+}
+
+// Whoever may not repair the files passes over the rows that a power cut has taken.
+bool TableSubfile::HideLostRows() {
+  if (!m_offsets.RecountEntries()) return FailInOffsetFile();
+  std::set<int32_t> lost;
+  if (!FindTornEntries(&lost)) return false;
+  const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
+    Record record{position};
+    const Probe probe = ProbeRecord(position, &record.length);
+    const bool isWhole = probe == Probe::kLive || CanBeRevived(probe);
+    if (!isWhole || IsLost(record)) lost.insert(objectId);
+    return probe != Probe::kUnreadable || FailInDataFile();
+  });
+  m_offsets.HideRows(std::move(lost));
+  return isRead;
 }
 
 // Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
@@ -160,28 +196,18 @@ bool TableSubfile::Revive(const Record& record) {
 
 // An entry that lies in two pages can have come to hold the halves of two positions, and so lead to
 // the record of another row.
-bool TableSubfile::DropTornEntries() {
+bool TableSubfile::FindTornEntries(std::set<int32_t>* lost) {
   std::map<int64_t, int32_t> suspects;
-  const auto forEachEntry = [&](const auto& visit) {
-    for (int32_t objectId = 0;;) {
-      int64_t position = 0;
-      if (!FindNextObjectID(objectId, &objectId)) return false;
-      if (objectId == 0) return true;
-      if (!m_offsets.GetRecordPosition(objectId, &position)) return FailInOffsetFile();
-      if (!visit(objectId, position)) return false;
-    }
-  };
-  const bool isListed = forEachEntry([&](int32_t objectId, int64_t position) {
+  const auto findSuspects = [&](int32_t objectId, int64_t position) {
     if (m_offsets.CanTearInPowerCut(objectId)) suspects[position] = objectId;
     return true;
-  });
-  return isListed && forEachEntry([&](int32_t objectId, int64_t position) {
-           const auto suspect = suspects.find(position);
-           if (suspect == suspects.end() || suspect->second == objectId) return true;
-           const int32_t torn = suspect->second;
-           suspects.erase(suspect);
-           return DropRow(torn);
-         });
+  };
+  const auto compare = [&](int32_t objectId, int64_t position) {
+    const auto suspect = suspects.find(position);
+    if (suspect != suspects.end() && suspect->second != objectId) lost->insert(suspect->second);
+    return true;
+  };
+  return VisitEntries(findSuspects) && VisitEntries(compare);
 }
 
 // Version 2 kept its free space under the same name, as pairs {i64 length, i64 position}.

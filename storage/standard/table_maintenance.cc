@@ -95,8 +95,9 @@ HRESULT StandardDatafile::FillNewFiles(int32_t offsetWidth, bool isCompanion) {
   if (!isCompanion) RETURN_IF_FAILED(CreateIndexOnField(m_schema.shapeField, /*isUnique=*/false));
   RETURN_IF_FAILED(CreateIndexOnField(m_schema.globalIdField, /*isUnique=*/true));
   RETURN_IF_FAILED(Flush());
-  RETURN_IF_FAILED(m_files.Sync());
   m_changedSinceOpen = false;
+  if (m_isTemporary) return S_OK;
+  RETURN_IF_FAILED(m_files.Sync());
   return File::SyncFolder(m_path.GetDirectory()) ? S_OK : ReportError(kErrFileIo, m_name);
 }
 
