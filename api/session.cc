@@ -6,7 +6,11 @@
 namespace tabrinx {
 
 OpenFolder::OpenFolder(std::u16string canonicalPath)
-    : path(std::move(canonicalPath)), catalog(std::make_unique<ExtendedCatalog>(Path(path))) {}
+    : path(std::move(canonicalPath)), catalog(std::make_unique<ExtendedCatalog>(Path(path))) {
+  catalog->ListenForDeletions([this](const Datafile& table) {
+    for (Session* session : sessions) session->FreeLocksOn(table);
+  });
+}
 
 OpenFolder::~OpenFolder() = default;
 
@@ -15,6 +19,10 @@ HRESULT Session::Close() {
   while (!m_members.empty()) first = FirstFailure(first, (*m_members.begin())->Unbind());
   m_open = false;
   return first;
+}
+
+void Session::FreeLocksOn(const Datafile& deletedTable) {
+  for (SessionMember* member : m_members) member->FreeLocksOn(deletedTable);
 }
 
 SessionMember::SessionMember(std::shared_ptr<Session> session) : m_session(std::move(session)) {

@@ -50,6 +50,7 @@ class Session {
   ExtendedCatalog& Catalog() const { return *m_folder->catalog; }
   // Returns the first failure of a member.
   HRESULT Close();
+  void FreeLocksOn(const Datafile& deletedTable);
 
  private:
   friend class SessionMember;
@@ -81,8 +82,13 @@ class SessionMember {
   // Asked only while it is bound.
   virtual const Datafile& HeldTable() const = 0;
   virtual HRESULT GiveBack() = 0;
+  // Gives back the locks that it holds on this table, if any. They go by name, so later would be
+  // too late: another table may have the name by then.
+  virtual void FreeLocksOn(const Datafile& deletedTable) = 0;
 
  private:
+  friend class Session;
+
   const std::shared_ptr<Session> m_session;
   bool m_bound = true;
 };
@@ -99,16 +105,20 @@ int WhenSetup(const State& state, Body&& body) noexcept {
   });
 }
 
-// The same for a member whose failure must leave an error record. If nothing below has left one,
-// the record names `subject`.
+// Runs `body`, whose failure must leave an error record. If nothing below has left one, the record
+// names `subject`.
+template <class Body>
+HRESULT Explained(std::wstring_view subject, Body&& body) {
+  const uint64_t records = CountErrorsOfThisThread();
+  const HRESULT result = body();
+  const bool isUnexplained = FAILED(result) && CountErrorsOfThisThread() == records;
+  return isUnexplained ? ReportError(result, FromWide(subject)) : result;
+}
+
 template <class State, class Body>
 int WhenSetup(const State& state, std::wstring_view subject, Body&& body) noexcept {
-  return WhenSetup(state, [&](auto& held) {
-    const uint64_t records = CountErrorsOfThisThread();
-    const HRESULT result = body(held);
-    const bool isUnexplained = FAILED(result) && CountErrorsOfThisThread() == records;
-    return isUnexplained ? ReportError(result, FromWide(subject)) : result;
-  });
+  return WhenSetup(state,
+                   [&](auto& held) { return Explained(subject, [&] { return body(held); }); });
 }
 
 template <class State>

@@ -224,7 +224,7 @@ enum ShapeType : std::uint32_t {
   kShapePolygonM = 25,
   kShapeMultiPatch = 32,  // a multipatch always has Z
   kShapeMultiPatchM = 31,
-  // These leave Z and M to the bits.
+  // The general types leave Z and M to the bits.
   kShapeGeneralPolyline = 50,
   kShapeGeneralPolygon = 51,
   kShapeGeneralPoint = 52,
@@ -530,11 +530,11 @@ struct SpatialReferenceInfo {
   std::wstring name;
 };
 
-// Both answer false, and leave `info` alone, when there is no such system.
 namespace SpatialReferences {
 
+// False, with `info` as it was, when there is no such system.
 TABRINX_EXPORT bool FindSpatialReferenceBySRID(int wkid, SpatialReferenceInfo& info);
-// The name may be in any case.
+// The name may be in any case. False, with `info` as it was, when there is no such system.
 TABRINX_EXPORT bool FindSpatialReferenceByName(const std::wstring& name,
                                                SpatialReferenceInfo& info);
 
@@ -555,7 +555,7 @@ class TABRINX_EXPORT EnumSpatialReferenceInfo {
 };
 
 // ---- Definitions --------------------------------------------------------------------------------
-// These only hold what is set; the operation that takes them checks it. Getters give copies.
+// A definition only holds what is set; the operation that takes it checks it. Getters give copies.
 
 // What a geometry field holds. When new: polygons without Z and M, in the unknown system.
 class TABRINX_EXPORT GeometryDef {
@@ -723,9 +723,10 @@ class TABRINX_EXPORT Row {
   int SetXML(int position, const std::string& value);
   int SetXML(const std::wstring& field, const std::string& value);
 
-  // Both copy the bytes. GetBinary enlarges the array as needed and sets its usedSize.
+  // Copies the bytes. Enlarges the array as needed and sets its usedSize.
   int GetBinary(int position, ByteArray& value) const;
   int GetBinary(const std::wstring& field, ByteArray& value) const;
+  // Copies the first usedSize bytes.
   int SetBinary(int position, const ByteArray& value);
   int SetBinary(const std::wstring& field, const ByteArray& value);
 
@@ -733,10 +734,12 @@ class TABRINX_EXPORT Row {
   // after a failure, and for a new row that has no shape yet. A row stored without a shape is null.
   int GetGeometry(ShapeBuffer& shape) const;
   // Copies the shape; an empty buffer or kShapeNull is no shape. In the copy the curves are packed,
-  // and a box or Z or M extent that misses a value is calculated anew, so you need do neither.
-  // kInvalidArgument, with the row unchanged, for a record that is cut short or whose parts are out
-  // of order. A shape of another kind than the field's, or one that lies below the false origin,
-  // is refused when the row is written.
+  // and the box and the Z and M extents are calculated, so you need do neither. Only in a shape
+  // with curves does an extent stay that holds all values, as you may have widened it for a curve:
+  // if you edit such a shape, call CalculateExtent and widen the box anew. kInvalidArgument, with
+  // the row unchanged, for a record that is cut short or whose parts are out of order. A shape of
+  // another kind than the field's, or one that lies below the false origin, is refused when the row
+  // is written.
   //
   // Double fields named after the geometry field, such as Shape_Length and Shape_Area, receive the
   // length of a polyline and the length and area of a polygon: in the units of the coordinates,
@@ -747,8 +750,9 @@ class TABRINX_EXPORT Row {
   int GetRaster(const std::wstring& field, Raster& value) const;
   int SetRaster(const std::wstring& field, const Raster& value);
 
-  // Both describe this row's fields.
+  // Describes this row's fields.
   int GetFieldInformation(FieldInfo& information) const;
+  // Describes this row's fields.
   int GetFields(std::vector<FieldDef>& fields) const;
 
  private:
@@ -770,8 +774,9 @@ class TABRINX_EXPORT EnumRows {
   int Next(Row& row);
   // Ends the query early.
   void Close();
-  // Both describe the columns of the result. Ask before the rows end.
+  // Describes the columns of the result. Ask before the rows end.
   int GetFieldInformation(FieldInfo& information) const;
+  // Describes the columns of the result. Ask before the rows end.
   int GetFields(std::vector<FieldDef>& fields) const;
 
  private:
@@ -795,7 +800,8 @@ class TABRINX_EXPORT Table {
   // a text that you put between single quotes, double each single quote. `recycling` is not used.
   int Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
              EnumRows& rows);
-  // The same, for the rows whose shapes have envelopes that meet `envelope`, unless that is empty.
+  // Searches only among the rows whose shapes have envelopes that meet `envelope`, unless that is
+  // empty.
   // The stored, rounded coordinates count: widen it by a resolution to be sure of those on its
   // edge. Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
@@ -858,15 +864,17 @@ class TABRINX_EXPORT Table {
   // kLockConflict while another process writes the table.
   int GetExtent(Envelope& extent) const;
 
-  // Both describe the table's fields as they are now.
+  // Describes the table's fields as they are now.
   int GetFields(std::vector<FieldDef>& fields) const;
+  // Describes the table's fields as they are now.
   int GetFieldInformation(FieldInfo& information) const;
 
   // Changing the fields gives kSchemaLockConflict while another process has a cursor on the table.
   // Cursors of this process fail once a field was added or deleted; its Rows can still be written.
   //
-  // AddField takes a Field element or a FieldDef, the latter of any type but geometry and raster
-  // (kNotSupported). The rows that exist read null in the new field, whatever its default.
+  // AddField takes a Field element or a FieldDef, of any type but geometry (kNotSupported); a
+  // FieldDef cannot be a raster either. The rows that exist read null in the new field, whatever
+  // its default.
   int AddField(const std::string& fieldDefinition);
   int AddField(const FieldDef& field);
   // Gives the field of that name the alias, model name, domain and default of the Field element.
@@ -884,8 +892,9 @@ class TABRINX_EXPORT Table {
   int AddIndex(const IndexDef& index);
   // kIndexNotFound for an unknown name.
   int DeleteIndex(const std::wstring& indexName);
-  // The first replaces what the vector holds by Index elements; the second appends to it.
+  // Replaces what the vector holds by Index elements.
   int GetIndexes(std::vector<std::string>& indexDefinitions) const;
+  // Appends to what the vector holds.
   int GetIndexes(std::vector<IndexDef>& indexes) const;
 
   // The DataElement that Cartovault::CreateTable takes. For a table without a catalogue item it is
@@ -899,7 +908,8 @@ class TABRINX_EXPORT Table {
   // Subtypes divide the rows by the code in one integer field, and give other fields a domain and a
   // default for each code. They are part of the definition; rows are not checked against them.
   //
-  // EnableSubtypes names that field and creates the first Subtype, which becomes the default one.
+  // EnableSubtypes names that field (else kFieldNotFound or kFieldTypeInvalid) and creates the
+  // first Subtype, which becomes the default one. Deleting the field removes all subtypes.
   int EnableSubtypes(const std::wstring& subtypeFieldName, const std::string& subtypeDefinition);
   // Removes all subtypes.
   int DisableSubtypes();
@@ -940,41 +950,45 @@ class TABRINX_EXPORT Cartovault {
   // result; after anything else it is empty. `recycling` is not used.
   int ExecuteSQL(const std::wstring& sql, bool recycling, EnumRows& rows);
 
-  // Both make a table or feature class and bind `table` to it; kTableExists when the name is taken.
-  // Unless an XML definition gives it grid sizes, a feature class has no spatial index until
-  // Table::LoadOnlyMode is switched off: fill it in that mode.
+  // Makes a table or feature class from a DataElement, in the feature dataset `parentPath` ("" and
+  // "\\" are the root folder), and binds `table` to it. kTableExists when the name is taken.
   //
-  // From a DataElement, in the feature dataset `parentPath`; "" and "\\" are the root folder.
+  // Unless the definition gives it grid sizes, a feature class has no spatial index until
+  // Table::LoadOnlyMode is switched off: fill it in that mode.
   int CreateTable(const std::string& tableDefinition, const std::wstring& parentPath, Table& table);
-  // From its fields, none of them of kFieldRaster (kNotSupported). One should be of kFieldOID: the
-  // rows of a table without it can be changed and deleted by SQL, but not through a Row. `path` is
-  // "Roads", "\\Roads" or "\\Transport\\Roads". The keyword names a way of storing from the table
-  // KVT_DBTune, and may be empty.
+  // Makes a table or feature class from its fields, and binds `table` to it. kTableExists when the
+  // name is taken. `path` is "Roads", "\\Roads" or "\\Transport\\Roads". The keyword names a way of
+  // storing from the table KVT_DBTune, and may be empty.
+  //
+  // No field may be of kFieldRaster (kNotSupported). One should be of kFieldOID: the rows of a
+  // table without it can be changed and deleted by SQL, but not through a Row. A feature class has
+  // no spatial index until Table::LoadOnlyMode is switched off: fill it in that mode.
   int CreateTable(const std::wstring& path, const std::vector<FieldDef>& fields,
                   const std::wstring& configurationKeyword, Table& table);
-  // From a DataElement, or from a path such as "\\Transport". kDatasetExists when there is one.
+  // Makes a feature dataset from a DataElement. kDatasetExists when there is one of that name.
   int CreateFeatureDataset(const std::string& featureDatasetDefinition);
+  // The path is one such as "\\Transport". kDatasetExists when there is one of that name.
   int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
 
-  // `datasetType` is "Table", "Feature Class" or "Feature Dataset", spelled so; one that is no
-  // kind of table or feature dataset gives kNotSupported. These three answer kSchemaLockConflict
-  // while another process uses what they would change. Renaming or deleting a feature dataset that
-  // has a member which is not editable gives kFailure.
-  //
-  // `newName` is a name, not a path. Close the table's cursors and free its write lock first.
+  // `newName` is a name, not a path. `datasetType` is "Table", "Feature Class" or "Feature
+  // Dataset", spelled so (else kNotSupported). Close the table's cursors and free its write lock
+  // first. kSchemaLockConflict while another process uses the dataset; kFailure for a feature
+  // dataset that has a member which is not editable.
   int Rename(const std::wstring& path, const std::wstring& datasetType,
              const std::wstring& newName);
   // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial
   // reference, or to the root folder "\\". kFailure when nothing has that path, in exactly that
-  // case.
+  // case; kSchemaLockConflict while another process uses the feature class.
   int Move(const std::wstring& path, const std::wstring& newParentPath);
-  // A feature dataset is deleted with all its members.
+  // A feature dataset is deleted with all its members. For a table its bare name will do, wherever
+  // it lies; a path with a backslash in it must be the one that it has, else kItemNotFound.
+  // `datasetType` and the other failures are those of Rename.
   int Delete(const std::wstring& path, const std::wstring& datasetType);
 
   // A domain names the values that a field is meant to hold: a range or a list of codes. Rows are
-  // not checked against it. Both take a Domain element; the first answers kDomainExists for a name
-  // that is taken, the second replaces the domain of that name.
+  // not checked against it. Takes a Domain element; kDomainExists for a name that is taken.
   int CreateDomain(const std::string& domainDefinition);
+  // Replaces the domain of the name that the Domain element gives.
   int AlterDomain(const std::string& domainDefinition);
   // Also one that fields still name; GetDefinition of their table then gives kDomainNotFound until
   // they are altered or deleted.
@@ -991,9 +1005,9 @@ class TABRINX_EXPORT Cartovault {
   // and answers kItemNotFound for a path that names no dataset. Type names match only in their own
   // case.
   //
-  // The DataElement of a table, feature class or feature dataset, as the members above take it; see
-  // also Table::GetDefinition. With the type "Workspace", that of the Cartovault, whatever the
-  // path.
+  // The DataElement of a table, feature class or feature dataset, as CreateTable and
+  // CreateFeatureDataset take it; see also Table::GetDefinition. With the type "Workspace", that of
+  // the Cartovault, whatever the path.
   int GetDatasetDefinition(const std::wstring& path, const std::wstring& datasetType,
                            std::string& definition) const;
   // What Table::SetDocumentation has stored. The type must be the dataset's own.
@@ -1008,10 +1022,12 @@ class TABRINX_EXPORT Cartovault {
   // empty. A domain's path is empty.
   int GetRelatedDatasets(const std::wstring& path, const std::wstring& relationshipType,
                          const std::wstring& datasetType, std::vector<std::wstring>& paths) const;
-  // The definitions of the same items, in the form in which the catalogue stores them. That is not
-  // the form that CreateTable and CreateFeatureDataset take.
+  // The definitions of what GetChildDatasets lists, in the form in which the catalogue stores them.
+  // That is not the form that CreateTable and CreateFeatureDataset take.
   int GetChildDatasetDefinitions(const std::wstring& parentPath, const std::wstring& datasetType,
                                  std::vector<std::string>& definitions) const;
+  // The definitions of what GetRelatedDatasets lists, in the form in which the catalogue stores
+  // them.
   int GetRelatedDatasetDefinitions(const std::wstring& path, const std::wstring& relationshipType,
                                    const std::wstring& datasetType,
                                    std::vector<std::string>& definitions) const;

@@ -20,6 +20,7 @@ using namespace api_stores;
 constexpr int kSingleWrites = 10'000;
 constexpr int kSyncedWrites = 1'000;
 constexpr int kLongRows = 20'000;
+constexpr int kLookUps = 20'000;
 constexpr int kWideRows = 5'000;
 constexpr int kWideColumns = 500;
 constexpr int kManyTables = 1'000;
@@ -183,6 +184,12 @@ void RegisterQueries() {
         store.LetGoOfTable();
       },
       Running(kOne, 1));
+  CompareRepeatedly(
+      Named("LookUpUnderOneLock", "20,000 look-ups of one row under one lock (one transaction)"),
+      kFillAndIndex, [](auto& store) {
+        const auto lookUpEach = RunningEach(kLookUps, "SELECT * FROM T WHERE Code = ", "");
+        store.UnderOneReadLock([&] { lookUpEach(store); });
+      });
   query("WhereIndexedIds", "`WHERE` on an index, the ids of 100 scattered rows",
         "SELECT ID FROM T WHERE Code BETWEEN 5000 AND 5099", 100);
   query("WhereIndexedRange", "`WHERE` on an index, 1,000 scattered rows: `BETWEEN`",

@@ -136,6 +136,14 @@ class TabrinxStore {
     m_table.FreeWriteLock();
   }
 
+  // A cursor lends its lock to all that is done before its last row.
+  void UnderOneReadLock(auto work) {
+    EnumRows rows;
+    Row row;
+    Require(m_table.Search(L"*", L"", true, rows) == kOk && rows.Next(row) == kOk);
+    work();
+  }
+
   // Reads every value and returns the number of rows.
   int Run(const std::string& sql) {
     EnumRows rows;
@@ -252,6 +260,12 @@ class SqliteStore {
     }
     sqlite3_finalize(write);
     sqlite3_finalize(rows);
+    Run("COMMIT");
+  }
+
+  void UnderOneReadLock(auto work) {
+    Run("BEGIN");
+    work();
     Run("COMMIT");
   }
 

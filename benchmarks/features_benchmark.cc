@@ -1,5 +1,6 @@
 // Polygons through the public API and through SQLite, which holds each shape as a blob and its box
-// in an R*Tree. Each pair of lines compares one job; "Load" also counts the bytes on the disk.
+// in an R*Tree. Each pair of lines compares one job; "Load" also counts the bytes on the disk. The
+// last three lines are the elapsed times of changes that wait for the disk.
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
@@ -53,21 +54,25 @@ void ForEachShape(auto store) {
   }
 }
 
+void CreateFeatureClass(Cartovault& vault, const std::wstring& name, Table& table) {
+  SpatialReference reference;
+  reference.SetSpatialReferenceID(3857);
+  GeometryDef geometry;
+  geometry.SetSpatialReference(reference);
+  std::vector<FieldDef> fields(2);
+  fields[0].SetName(L"ID");
+  fields[0].SetType(kFieldOID);
+  fields[1].SetName(L"Shape");
+  fields[1].SetType(kFieldGeometry);
+  fields[1].SetGeometryDef(geometry);
+  Require(vault.CreateTable(name, fields, L"", table) == kOk);
+}
+
 class TabrinxStore {
  public:
   TabrinxStore() {
     Require(CreateCartovault(tabrinx::ApiPath(m_folder.Narrow("b")), m_vault) == kOk);
-    SpatialReference reference;
-    reference.SetSpatialReferenceID(3857);
-    GeometryDef geometry;
-    geometry.SetSpatialReference(reference);
-    std::vector<FieldDef> fields(2);
-    fields[0].SetName(L"ID");
-    fields[0].SetType(kFieldOID);
-    fields[1].SetName(L"Shape");
-    fields[1].SetType(kFieldGeometry);
-    fields[1].SetGeometryDef(geometry);
-    Require(m_vault.CreateTable(L"T", fields, L"", m_table) == kOk);
+    CreateFeatureClass(m_vault, L"T", m_table);
   }
 
   void Load() {
@@ -244,5 +249,45 @@ COMPARE(Load);
 COMPARE(ReadAll);
 COMPARE(Rectangles);
 COMPARE(RectanglesUnderOneLock);
+
+void CreateCartovaults(benchmark::State& state) {
+  const tabrinx::ScratchFolder folder;
+  int number = 0;
+  for (auto _ : state) {
+    Cartovault vault;
+    const std::string name = "b" + std::to_string(++number);
+    Require(CreateCartovault(tabrinx::ApiPath(folder.Narrow(name)), vault) == kOk);
+  }
+}
+
+void CreateFeatureClasses(benchmark::State& state) {
+  const tabrinx::ScratchFolder folder;
+  Cartovault vault;
+  Require(CreateCartovault(tabrinx::ApiPath(folder.Narrow("b")), vault) == kOk);
+  int number = 0;
+  for (auto _ : state) {
+    Table table;
+    CreateFeatureClass(vault, L"T" + std::to_wstring(++number), table);
+  }
+}
+
+void AddFields(benchmark::State& state) {
+  const tabrinx::ScratchFolder folder;
+  Cartovault vault;
+  Table table;
+  Require(CreateCartovault(tabrinx::ApiPath(folder.Narrow("b")), vault) == kOk);
+  CreateFeatureClass(vault, L"T", table);
+  int number = 0;
+  for (auto _ : state) {
+    FieldDef field;
+    field.SetName(L"F" + std::to_wstring(++number));
+    Require(table.AddField(field) == kOk);
+  }
+}
+
+// A fixed number of rounds, since what is there already makes each change a little dearer.
+BENCHMARK(CreateCartovaults)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(20);
+BENCHMARK(CreateFeatureClasses)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(50);
+BENCHMARK(AddFields)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(50);
 
 }  // namespace

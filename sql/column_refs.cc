@@ -57,6 +57,13 @@ SqlColumnRefs::SqlColumnRefs(const SqlColumnRefs& other)
 }
 
 int32_t SqlColumnRefs::FindOrAdd(const SqlNodeColumn& column) {
+  // A tree is resolved several times, as a rule with the same list.
+  if (column.columnIndex >= 0 && column.columnIndex < std::ssize(columns)) {
+    const SqlNodeColumn& entry = *columns[column.columnIndex];
+    if (entry.columnName == column.columnName && entry.qualifier == column.qualifier) {
+      return column.columnIndex;
+    }
+  }
   // No name holds a NUL, so the key is unambiguous.
   std::u16string key = column.qualifier + u'\0' + column.columnName;
   std::ranges::transform(key, key.begin(), FoldCase);

@@ -1,50 +1,37 @@
 #include "sql/walk.h"
 
-#include <algorithm>
-
 namespace tabrinx {
-namespace {
-
-void AppendOperands(SqlNode& node, std::vector<SqlNodePtr*>& operands) {
-  const auto add = [&operands](SqlNodePtr& operand) {
-    if (operand) operands.push_back(&operand);
-  };
-  const auto addBoth = [&add](auto& binary) {
-    add(binary.expressionLeft);
-    add(binary.expressionRight);
-  };
-  if (auto* boolean = node.As<SqlNodeBoolean>()) {
-    addBoth(*boolean);
-  } else if (auto* comparison = node.As<SqlNodeComparison>()) {
-    addBoth(*comparison);
-  } else if (auto* expression = node.As<SqlNodeExpression>()) {
-    addBoth(*expression);
-  } else if (auto* call = node.As<SqlNodeFunction>()) {
-    std::ranges::for_each(call->arguments, add);
-  } else if (auto* list = node.As<SqlNodeValues>()) {
-    std::ranges::for_each(list->values, add);
-  } else if (auto* choice = node.As<SqlNodeCase>()) {
-    add(choice->simpleCaseOperand);
-    for (size_t i = 0; i < choice->whenList.size(); ++i) {
-      add(choice->whenList[i]);
-      add(choice->thenList[i]);
-    }
-    add(choice->elseValue);
-  }
-}
-
-}  // namespace
 
 void SqlWalk(SqlNodePtr& root, const std::function<bool(SqlNodePtr&)>& visit) {
-  std::vector<SqlNodePtr*> pending;
-  if (root) pending.push_back(&root);
-  while (!pending.empty()) {
-    SqlNodePtr& node = *pending.back();
-    pending.pop_back();
-    if (!visit(node)) continue;
-    const size_t firstOperand = pending.size();
-    AppendOperands(*node, pending);
-    std::reverse(pending.begin() + firstOperand, pending.end());
+  const auto walkAll = [&visit](auto& operands) {
+    for (SqlNodePtr& operand : operands) SqlWalk(operand, visit);
+  };
+  // The right operand is reached by a loop, because a chain of AND or OR can be very long.
+  SqlNodePtr* next = &root;
+  const auto walkBoth = [&](auto& binary) {
+    SqlWalk(binary.expressionLeft, visit);
+    next = &binary.expressionRight;
+  };
+  while (*next && visit(*next)) {
+    SqlNode& node = **next;
+    if (auto* boolean = node.As<SqlNodeBoolean>()) {
+      walkBoth(*boolean);
+    } else if (auto* comparison = node.As<SqlNodeComparison>()) {
+      walkBoth(*comparison);
+    } else if (auto* expression = node.As<SqlNodeExpression>()) {
+      walkBoth(*expression);
+    } else if (auto* choice = node.As<SqlNodeCase>()) {
+      SqlWalk(choice->simpleCaseOperand, visit);
+      for (size_t i = 0; i < choice->whenList.size(); ++i) {
+        SqlWalk(choice->whenList[i], visit);
+        SqlWalk(choice->thenList[i], visit);
+      }
+      next = &choice->elseValue;
+    } else {
+      if (auto* call = node.As<SqlNodeFunction>()) walkAll(call->arguments);
+      if (auto* list = node.As<SqlNodeValues>()) walkAll(list->values);
+      return;
+    }
   }
 }
 

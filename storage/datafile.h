@@ -20,6 +20,7 @@ namespace tabrinx {
 
 class InsertBuffer;
 class UnsyncedFiles;
+struct MTKeyCount;
 
 // The numbers are stored in the catalogue's list of tables.
 enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };
@@ -286,6 +287,12 @@ class Datafile {
   // The extreme keys of the field's index; a failure when no index can tell.
   virtual HRESULT GetMinimumValue(std::u16string_view fieldName, VARIANT* value);
   virtual HRESULT GetMaximumValue(std::u16string_view fieldName, VARIANT* value);
+  // The values of an integer field, each with its number of rows. Anything but S_OK when no index
+  // can tell, as when there are rows with NULL.
+  virtual HRESULT CountEachValue(std::u16string_view /*fieldName*/,
+                                 std::vector<MTKeyCount>* /*counts*/) {
+    return E_NOTIMPL;
+  }
 
   // These narrow the context's index result set and rewind it. They leave it alone when no index
   // helps, and after a failure.

@@ -75,10 +75,17 @@ HRESULT ValidateObjectName(std::u16string_view name, NameKind kind) {
                      name.size() <= (isField ? kMaxFieldNameLength : kMaxTableNameLength) &&
                      SqlParser::GetInvalidLeadingCharacters().find(name.front()) == name.npos &&
                      name.find_first_of(SqlParser::GetInvalidNameCharacters()) == name.npos &&
-                     std::ranges::none_of(name, SqlParser::IsSeparator) &&
-                     // Half a surrogate pair would be stored as another character.
-                     FromUtf8(ToUtf8(name)) == name;
+                     std::ranges::none_of(name, SqlParser::IsSeparator) && CanStandInXml(name);
   return valid ? S_OK : isField ? kErrFieldNameInvalid : kErrTableNameInvalid;
+}
+
+bool CanStandInXml(std::u16string_view name) {
+  const auto isForbidden = [](char16_t c) {
+    const bool isControl = c < 0x20 && c != u'\t' && c != u'\n' && c != u'\r';
+    return isControl || c >= 0xFFFE;
+  };
+  // Half a surrogate pair would come back as another character.
+  return std::ranges::none_of(name, isForbidden) && FromUtf8(ToUtf8(name)) == name;
 }
 
 bool IsInvalidDomainName(std::u16string_view name) {
@@ -88,9 +95,10 @@ bool IsInvalidDomainName(std::u16string_view name) {
 HRESULT NormaliseFieldDefinition(IField* definition) {
   Field* field = Field::From(definition);
   if (field == nullptr) return E_POINTER;
-  RETURN_IF_FAILED(ValidateObjectName(field->Name(), NameKind::kField));
+  const HRESULT valid = ValidateObjectName(field->Name(), NameKind::kField);
+  if (FAILED(valid)) return ReportError(valid, field->Name());
   const std::optional<int32_t> length = StoredLength(*field);
-  if (!length) return ReportError(kErrFieldTypeInvalid);
+  if (!length) return ReportError(kErrFieldTypeInvalid, field->Name());
 
   field->put_Precision(0);
   field->put_Scale(0);
@@ -112,9 +120,13 @@ HRESULT ValidateFieldSet(IFields* definitions) {
   for (int32_t position = 0; position < fields->Count(); ++position) {
     Field* field = fields->At(position);
     RETURN_IF_FAILED(NormaliseFieldDefinition(field));
-    if (fields->Find(field->Name()) != position) return ReportError(kErrFieldExists);
+    if (fields->Find(field->Name()) != position) {
+      return ReportError(kErrFieldExists, field->Name());
+    }
     for (const auto& [type, refusal] : kSingleTypes) {
-      if (field->Type() == type && fields->FindType(type) != position) return ReportError(refusal);
+      if (field->Type() == type && fields->FindType(type) != position) {
+        return ReportError(refusal, field->Name());
+      }
     }
   }
   return S_OK;
@@ -122,7 +134,10 @@ HRESULT ValidateFieldSet(IFields* definitions) {
 
 HRESULT ValidateDefaultValue(const Field& field) {
   const Variant& value = field.DefaultValue();
-  if (value.IsNull() || value.vt == field.VarType()) return S_OK;
+  if (value.IsNull()) return S_OK;
+  const bool isTooLong =
+      field.Type() == qarvFieldTypeString && std::ssize(value.Text()) > field.Length();
+  if (value.vt == field.VarType() && !isTooLong) return S_OK;
   return ReportError(kErrValueTypeMismatch, field.Name());
 }
 

@@ -19,11 +19,16 @@ enum class NameKind { kTable, kField };
 // kErrTableNameInvalid or kErrFieldNameInvalid.
 HRESULT ValidateObjectName(std::u16string_view name, NameKind kind);
 
+// False for control characters and for half a surrogate pair, among others. A definition with such
+// a name could not be read again.
+bool CanStandInXml(std::u16string_view name);
+
 // Whether the name is empty or all blanks, or holds an apostrophe or a backquote.
 bool IsInvalidDomainName(std::u16string_view name);
 
 // Checks the name and the type, gives the field the length and the flags that its type prescribes,
-// and converts its default value to that type where that can be done.
+// and converts its default value to that type where that can be done. This and ValidateFieldSet
+// record a refusal with the field's name.
 HRESULT NormaliseFieldDefinition(IField* field);
 
 // Normalises every field, and refuses an empty set, a repeated name and a second object-id,
@@ -31,7 +36,7 @@ HRESULT NormaliseFieldDefinition(IField* field);
 HRESULT ValidateFieldSet(IFields* fields);
 
 // For normalised fields: kErrValueTypeMismatch, with a record, for a default that could not be
-// converted. A table would drop it without a word.
+// converted, which a table would drop without a word, and for a text that is longer than its field.
 HRESULT ValidateDefaultValue(const Field& field);
 HRESULT ValidateDefaultValues(const FieldSet& fields);
 

@@ -21,6 +21,7 @@ class Cursor final : public SessionMember {
  private:
   const Datafile& HeldTable() const override;
   HRESULT GiveBack() override;
+  void FreeLocksOn(const Datafile& deletedTable) override;
 
   std::unique_ptr<SqlSelectCommand> m_command;
   std::shared_ptr<const RowBuffer> m_buffer;

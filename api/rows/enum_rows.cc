@@ -23,6 +23,10 @@ HRESULT Cursor::GiveBack() {
   return S_OK;
 }
 
+void Cursor::FreeLocksOn(const Datafile& deletedTable) {
+  if (m_command->GetDatafile() == &deletedTable) m_command->FreeLocks();
+}
+
 HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
                      const TabrinxAPI::Envelope* filter, TabrinxAPI::EnumRows& rows) {
   std::unique_ptr<SqlCommand> command;

@@ -185,6 +185,8 @@ int Set(const Binding& binding, int position, const T& in) {
 
 template <class T>
 int Set(const Binding& binding, const std::wstring& name, const T& in) {
+  // Alone among the setters by name, that of a date tells an unbound row from an unknown field.
+  if (std::is_same_v<T, std::tm> && BufferOf(binding) == nullptr) return E_UNEXPECTED;
   return ByName(binding, name, [&](int position) { return Set(binding, position, in); });
 }
 

@@ -39,7 +39,7 @@ HRESULT ImportShape(Bytes shape, const ShapeBlocks& blocks, IQARVShape2& target)
   RETURN_IF_FAILED(target.ImportShape(&size, shape.data()));
   // The object has just made these bytes its own, so they can be mended without another copy.
   const std::span<uint8_t> copy(const_cast<uint8_t*>(target.GetShapeBytes().data()), size);
-  WriteShapeExtent(copy, blocks, ExtentsToWrite::kThoseThatMissValues);
+  WriteShapeExtent(copy, blocks, ExtentsToWrite::kForStorage);
   size = PackShape(copy, blocks);
   return size < copy.size() ? target.ImportShape(&size, copy.data()) : S_OK;
 }

@@ -47,6 +47,8 @@ HRESULT TableBinding::Make(const std::shared_ptr<Session>& session,
   Datafile* table = nullptr;
   RETURN_IF_FAILED(obtain(&table));
   made->m_datafile = table;
+  // While somebody holds it, queries need not make it. For want of memory they do.
+  Guarded([&] { return StoreResult(&made->m_identity, IdentifyTable(table->GetPath())); });
   *binding = std::move(made);
   return S_OK;
 }
@@ -58,6 +60,11 @@ HRESULT TableBinding::GiveBack() {
   HRESULT result = S_OK;
   while (m_writeLocks > 0) result = FreeWriteLock();  // only the last one writes anything
   return FirstFailure(result, Catalog().ReleaseDatafile(std::exchange(m_datafile, nullptr)));
+}
+
+void TableBinding::FreeLocksOn(const Datafile& deletedTable) {
+  if (m_datafile != &deletedTable) return;
+  while (m_writeLocks > 0) FreeWriteLock();
 }
 
 HRESULT TableBinding::SetWriteLock() {

@@ -36,6 +36,7 @@ class TableBinding final : public SessionMember {
 
   const Datafile& HeldTable() const override { return *m_datafile; }
   HRESULT GiveBack() override;
+  void FreeLocksOn(const Datafile& deletedTable) override;
   HRESULT CheckWritable(const RowBuffer* row);
   template <class Write>
   HRESULT UnderWriteLock(Write write);

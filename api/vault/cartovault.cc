@@ -15,6 +15,12 @@ using namespace tabrinx;
 
 namespace {
 
+// The frame of a function that works on the whole folder at `path`.
+template <class Body>
+int OnFolder(std::wstring_view path, Body body) noexcept {
+  return Guarded([&] { return Explained(path, [&] { return body(CatalogRegistry::Global()); }); });
+}
+
 // `obtain` gets the catalogue, and opens or creates the table.
 template <class Obtain>
 int BindTable(const std::shared_ptr<Session>& session, std::wstring_view subject, Table& table,
@@ -80,14 +86,16 @@ int Cartovault::ExecuteSQL(const std::wstring& sql, bool /*recycling*/, EnumRows
 
 int CreateCartovault(const std::wstring& path, Cartovault& cartovault) {
   CloseCartovault(cartovault);
-  return Guarded(
-      [&] { return CatalogRegistry::Global().Create(FromWide(path), &ApiAccess::Of(cartovault)); });
+  return OnFolder(path, [&](CatalogRegistry& registry) {
+    return registry.Create(FromWide(path), &ApiAccess::Of(cartovault));
+  });
 }
 
 int OpenCartovault(const std::wstring& path, Cartovault& cartovault) {
   CloseCartovault(cartovault);
-  return Guarded(
-      [&] { return CatalogRegistry::Global().Open(FromWide(path), &ApiAccess::Of(cartovault)); });
+  return OnFolder(path, [&](CatalogRegistry& registry) {
+    return registry.Open(FromWide(path), &ApiAccess::Of(cartovault));
+  });
 }
 
 int CloseCartovault(Cartovault& cartovault) {
@@ -97,7 +105,7 @@ int CloseCartovault(Cartovault& cartovault) {
 }
 
 int DeleteCartovault(const std::wstring& path) {
-  return Guarded([&] { return CatalogRegistry::Global().Delete(FromWide(path)); });
+  return OnFolder(path, [&](CatalogRegistry& registry) { return registry.Delete(FromWide(path)); });
 }
 
 }  // namespace TabrinxAPI

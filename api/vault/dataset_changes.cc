@@ -90,7 +90,10 @@ int Cartovault::Move(const std::wstring& path, const std::wstring& newParentPath
 int Cartovault::Delete(const std::wstring& path, const std::wstring& datasetType) {
   return WhenSetup(m_session, path, [&](const Session& session) {
     ExtendedCatalog& catalog = session.Catalog();
-    if (IsTableTypeName(datasetType)) return catalog.DeleteTable(QueryName(FromWide(path)));
+    if (IsTableTypeName(datasetType)) {
+      const bool isBareName = path.find(L'\\') == path.npos;
+      return catalog.DeleteTableByPath(isBareName ? FromWide(path) : DatasetPath(path));
+    }
     if (datasetType != kFeatureDatasetTypeName) {
       return ReportError(kErrNotSupported, FromWide(datasetType));
     }

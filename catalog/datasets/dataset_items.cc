@@ -93,12 +93,13 @@ HRESULT RequireDomain(ExtendedCatalog& catalog, TextView name) {
 }
 
 HRESULT PrepareTableName(ExtendedCatalog& catalog, DatasetChange& change, TextView name) {
-  RETURN_IF_FAILED(ValidateTableName(name));
-  if (IsDeltaTableName(name)) return kErrTableNameInvalid;
+  if (FAILED(ValidateTableName(name)) || IsDeltaTableName(name)) {
+    return ReportError(kErrTableNameInvalid, name);
+  }
   TableEntry entry;
   const HRESULT listed = catalog.LookUpTable(name, &entry);
   RETURN_IF_FAILED(listed);
-  if (listed == S_OK) return kErrTableExists;
+  if (listed == S_OK) return ReportError(kErrTableExists, name);
 
   CatalogItem orphan;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &orphan);
@@ -109,12 +110,14 @@ HRESULT PrepareTableName(ExtendedCatalog& catalog, DatasetChange& change, TextVi
   return remains == kErrItemNotFound ? S_OK : E_FAIL;
 }
 
-HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name) {
+HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name,
+                           TextView path) {
   const auto deleteTable = [&] { return catalog.Catalog::DeleteTable(name); };
   CatalogItem item;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &item);
   if (found == kErrItemNotFound) return deleteTable();
   RETURN_IF_FAILED(found);
+  if (!path.empty() && !EqualsNoCase(item.path, path)) return ReportError(kErrItemNotFound, path);
   if (FAILED(change.GetRecoveryResult())) {
     // The item may be that of a table which has been renamed, and must then outlive this call.
     TableEntry entry;

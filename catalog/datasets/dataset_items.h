@@ -51,7 +51,8 @@ HRESULT RequireDomain(ExtendedCatalog& catalog, TextView name);
 HRESULT PrepareTableName(ExtendedCatalog& catalog, DatasetChange& change, TextView name);
 
 // Deletes a table with its item, if it has one. kErrTableNotFound also after it has deleted an item
-// whose table was gone already.
-HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name);
+// whose table was gone already. kErrItemNotFound when a `path` is given and the item has another.
+HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, TextView name,
+                           TextView path = {});
 
 }  // namespace tabrinx

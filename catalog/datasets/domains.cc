@@ -1,4 +1,5 @@
-// ExtendedCatalog: domains. Each is one item and nothing else, so a change is one write.
+// ExtendedCatalog: domains. Each is one item and nothing else, so a change is one write. A caller's
+// text is read before any lock is taken, since that can take long.
 
 #include "catalog/datasets/dataset_items.h"
 #include "catalog/datasets/extended_catalog.h"
@@ -13,33 +14,37 @@ namespace tabrinx {
 using namespace XMLImplementation;
 
 HRESULT ExtendedCatalog::CreateDomain(std::string_view definition) {
-  return ChangeDatasets(this, [&](DatasetChange& change) {
+  return CatchXmlException([&] {
     const DomainContext context(definition);
+    const bool isRange = context.GetKind() == DomainKind::kRange;
     CatalogItem item;
     item.name = context.GetDomainName();
-    CatalogItem existing;
-    const HRESULT found = FindDomain(*this, item.name, &existing);
-    if (found != kErrDomainNotFound) return FAILED(found) ? found : kErrDomainNameInUse;
-    if (IsInvalidDomainName(item.name)) return ReportError(kErrDomainNameInvalid);
-
-    const bool isRange = context.GetKind() == DomainKind::kRange;
     item.type = isRange ? kItemTypeRangeDomain : kItemTypeCodedValueDomain;
     item.definition = XmlStringToByteVariant(context.GetStoredXml());
-    return change.RunWithoutNote([&] { return m_items.InsertItem(&item); });
+    return ChangeDatasets(this, [&](DatasetChange& change) {
+      CatalogItem existing;
+      const HRESULT found = FindDomain(*this, item.name, &existing);
+      if (SUCCEEDED(found)) return ReportError(kErrDomainNameInUse, item.name);
+      if (found != kErrDomainNotFound) return found;
+      if (IsInvalidDomainName(item.name)) return ReportError(kErrDomainNameInvalid, item.name);
+      return change.RunWithoutNote([&] { return m_items.InsertItem(&item); });
+    });
   });
 }
 
 // The item keeps its type, also when the new definition is of the other kind.
 HRESULT ExtendedCatalog::AlterDomain(std::string_view definition) {
-  return ChangeDatasets(this, [&](DatasetChange& change) {
+  return CatchXmlException([&] {
     const DomainContext context(definition);
     const std::u16string name = context.GetDomainName();
-    CatalogItem item;
-    const HRESULT found = FindDomain(*this, name, &item);
-    if (found == kErrDomainNotFound) return ReportError(E_FAIL, name);
-    RETURN_IF_FAILED(found);
     const std::string stored = context.GetStoredXml();
-    return change.RunWithoutNote([&] { return m_items.UpdateDomainItem(name, stored); });
+    return ChangeDatasets(this, [&](DatasetChange& change) {
+      CatalogItem item;
+      const HRESULT found = FindDomain(*this, name, &item);
+      if (found == kErrDomainNotFound) return ReportError(E_FAIL, name);
+      RETURN_IF_FAILED(found);
+      return change.RunWithoutNote([&] { return m_items.UpdateDomainItem(name, stored); });
+    });
   });
 }
 

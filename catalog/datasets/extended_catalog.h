@@ -110,7 +110,8 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // The table is found by the last component of its path, so its bare name will do. The changes
   // answer kErrItemNotFound for a table without an item, kErrDomainNotFound for an unknown domain.
 
-  // The subtype becomes the default one.
+  // The subtype becomes the default one. kErrFieldNotFound, and kErrFieldTypeInvalid for a field
+  // that holds no integers.
   HRESULT EnableSubtypes(const CatalogPath& table, TextView fieldName,
                          std::string_view subtypeDefinition);
   HRESULT DisableSubtypes(const CatalogPath& table);
@@ -129,6 +130,9 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // They also serve tables without an item.
 
   HRESULT DeleteTable(TextView name);
+  // A path that begins with a backslash must be that of the table's item, if it has one, else
+  // kErrItemNotFound. Of any other only the last component counts.
+  HRESULT DeleteTableByPath(TextView path);
   // Mind the order of the arguments. kErrItemNotFound for a table whose item has another path.
   HRESULT RenameTable(TextView newName, TextView path);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for

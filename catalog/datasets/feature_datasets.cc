@@ -19,13 +19,14 @@ using namespace XMLImplementation;
 
 // `self` is the feature dataset that is to bear the name. It may change the case of its own.
 HRESULT CheckDatasetName(ExtendedCatalog& catalog, TextView name, const GUID& self) {
-  RETURN_IF_FAILED(ValidateObjectName(name, NameKind::kTable));
+  const HRESULT valid = ValidateObjectName(name, NameKind::kTable);
+  if (FAILED(valid)) return ReportError(valid, name);
   CatalogItem other;
   const HRESULT found = catalog.GetItems().FindItemByPath(JoinItemPath(kRootItemPath, name),
                                                           kItemTypeFeatureDataset, &other);
   if (found == kErrItemNotFound) return S_OK;
   RETURN_IF_FAILED(found);
-  return other.uuid == self ? S_OK : kErrDatasetExists;
+  return other.uuid == self ? S_OK : ReportError(kErrDatasetExists, name);
 }
 
 // Keeps all other processes away from a member that is to be deleted.
@@ -55,24 +56,26 @@ class MemberClaim {
 }  // namespace
 
 HRESULT ExtendedCatalog::CreateFeatureDatasetFromDefinition(std::string_view definition) {
-  return ChangeDatasets(this, [&](DatasetChange& change) {
+  return CatchXmlException([&] {
     const FeatureDatasetContext context(definition);
-    RETURN_IF_FAILED(CheckDatasetName(*this, context.GetName(), GUID_NULL));
-    Container root;
-    RETURN_IF_FAILED(FindContainer(*this, kRootItemPath, &root));
+    return ChangeDatasets(this, [&](DatasetChange& change) {
+      RETURN_IF_FAILED(CheckDatasetName(*this, context.GetName(), GUID_NULL));
+      Container root;
+      RETURN_IF_FAILED(FindContainer(*this, kRootItemPath, &root));
 
-    CatalogItem item;
-    item.type = kItemTypeFeatureDataset;
-    item.name = context.GetName();
-    item.path = JoinItemPath(kRootItemPath, item.name);
-    RETURN_IF_FAILED(m_items.ChooseIdentity(&item));
-    item.definition =
-        XmlStringToByteVariant(FillInDatasetId(context.GetStoredXml(), item.objectId));
+      CatalogItem item;
+      item.type = kItemTypeFeatureDataset;
+      item.name = context.GetName();
+      item.path = JoinItemPath(kRootItemPath, item.name);
+      RETURN_IF_FAILED(m_items.ChooseIdentity(&item));
+      item.definition =
+          XmlStringToByteVariant(FillInDatasetId(context.GetStoredXml(), item.objectId));
 
-    return change.Run({item.uuid}, [&] {
-      RETURN_IF_FAILED(m_relationships.InsertRelationship(root.Containing(item.uuid)));
-      RETURN_IF_FAILED(change.SyncItemTables());
-      return m_items.InsertChosenItem(item);
+      return change.Run({item.uuid}, [&] {
+        RETURN_IF_FAILED(m_relationships.InsertRelationship(root.Containing(item.uuid)));
+        RETURN_IF_FAILED(change.SyncItemTables());
+        return m_items.InsertChosenItem(item);
+      });
     });
   });
 }

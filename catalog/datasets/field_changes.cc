@@ -61,10 +61,14 @@ HRESULT CheckNewField(const FieldChange& at, Field& field) {
   return ValidateDefaultValue(field);
 }
 
-HRESULT AddDescribedField(const FieldChange& at, std::string_view fieldDefinition) {
+HRESULT AddDescribedField(const FieldChange& at, const ParsedXmlDocument& given) {
   if (at.item == nullptr) return kErrItemNotFound;
-  const SetFieldContext context(fieldDefinition, DefinitionOf(*at.item));
+  const SetFieldContext context(given, DefinitionOf(*at.item));
   if (!context.WasFound()) return E_FAIL;
+  // The item would go on being that of a table without shapes.
+  if (context.GetField()->Type() == qarvFieldTypeGeometry) {
+    return ReportError(kErrNotSupported, context.GetField()->Name());
+  }
   RETURN_IF_FAILED(RequireDomain(at.catalog, context.GetDomainName()));
   RETURN_IF_FAILED(CheckNewField(at, *context.GetField()));
   const std::string definition = context.GetStoredXml();
@@ -83,10 +87,10 @@ HRESULT StoreAlteredField(Datafile& table, const AlterFieldContext& context) {
   });
 }
 
-HRESULT AlterDescribedField(const FieldChange& at, std::string_view fieldDefinition) {
+HRESULT AlterDescribedField(const FieldChange& at, const ParsedXmlDocument& given) {
   if (at.item == nullptr) return kErrItemNotFound;
   const std::string oldDefinition = DefinitionOf(*at.item);
-  const AlterFieldContext context(fieldDefinition, oldDefinition);
+  const AlterFieldContext context(given, oldDefinition);
   const int32_t position = at.Fields().Find(context.GetFieldName());
   if (position == kNoPosition || !context.WasFound()) {
     return ReportError(E_FAIL, context.GetFieldName());
@@ -111,8 +115,11 @@ HRESULT AlterDescribedField(const FieldChange& at, std::string_view fieldDefinit
 }  // namespace
 
 HRESULT ExtendedCatalog::AddFieldFromDefinition(Datafile* table, std::string_view fieldDefinition) {
-  return ChangeFields(
-      *this, table, [&](const FieldChange& at) { return AddDescribedField(at, fieldDefinition); });
+  return CatchXmlException([&] {
+    const ParsedXmlDocument given = ParseFieldDefinition(fieldDefinition);
+    return ChangeFields(*this, table,
+                        [&](const FieldChange& at) { return AddDescribedField(at, given); });
+  });
 }
 
 HRESULT ExtendedCatalog::AddField(Datafile* table, IField* newField) {
@@ -121,13 +128,15 @@ HRESULT ExtendedCatalog::AddField(Datafile* table, IField* newField) {
   return ChangeFields(*this, table, [&](const FieldChange& at) {
     RETURN_IF_FAILED(CheckNewField(at, *field));
     if (at.item == nullptr) return at.table.AddField(field);
-    return AddDescribedField(at, WriteFieldDefinition(*field));
+    return AddDescribedField(at, ParseFieldDefinition(WriteFieldDefinition(*field)));
   });
 }
 
 HRESULT ExtendedCatalog::AlterField(Datafile* table, std::string_view fieldDefinition) {
-  return ChangeFields(*this, table, [&](const FieldChange& at) {
-    return AlterDescribedField(at, fieldDefinition);
+  return CatchXmlException([&] {
+    const ParsedXmlDocument given = ParseFieldDefinition(fieldDefinition);
+    return ChangeFields(*this, table,
+                        [&](const FieldChange& at) { return AlterDescribedField(at, given); });
   });
 }
 

@@ -6,6 +6,7 @@
 #include "catalog/datasets/dataset_items.h"
 #include "catalog/datasets/extended_catalog.h"
 #include "catalog/items/item_types.h"
+#include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 #include "xml/contexts/subtype_context.h"
 
@@ -17,6 +18,19 @@ using namespace XMLImplementation;
 HRESULT FindTableItem(ExtendedCatalog& catalog, const CatalogPath& table, CatalogItem* item) {
   return catalog.GetItems().FindItemByName(WorkspacePath(table.path).GetFileName(),
                                            kItemTypeAbstractTable, item);
+}
+
+// For use in a DatasetChange, where the fields hold still without a lock.
+HRESULT CheckSubtypeField(ExtendedCatalog& catalog, const CatalogPath& path, TextView fieldName) {
+  DatafilePtr table;
+  const std::u16string tableName = WorkspacePath(path.path).GetFileName();
+  RETURN_IF_FAILED(OpenDatafile(&catalog, tableName, OpenMode::kReadOnly, &table));
+  const FieldSet& fields = *table->GetSchema().fields;
+  const int32_t position = fields.Find(fieldName);
+  if (position == kNoPosition) return ReportError(kErrFieldNotFound, fieldName);
+  const qarvFieldType type = fields.At(position)->Type();
+  const bool holdsIntegers = type == qarvFieldTypeSmallInteger || type == qarvFieldTypeInteger;
+  return holdsIntegers ? S_OK : ReportError(kErrFieldTypeInvalid, fieldName);
 }
 
 HRESULT EditSubtypes(ExtendedCatalog& catalog, const CatalogPath& table,
@@ -44,6 +58,7 @@ HRESULT EditSubtypes(ExtendedCatalog& catalog, const CatalogPath& table,
 HRESULT ExtendedCatalog::EnableSubtypes(const CatalogPath& table, TextView fieldName,
                                         std::string_view subtypeDefinition) {
   return EditSubtypes(*this, table, [&](SubtypeContext& context) {
+    ThrowIfFailed(CheckSubtypeField(*this, table, fieldName), "No field for subtypes");
     context.SetSubtypeField(fieldName);
     const int32_t code = context.CreateSubtype(subtypeDefinition);
     context.SetDefaultSubtypeCode(code);

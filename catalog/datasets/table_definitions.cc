@@ -44,11 +44,6 @@ HRESULT CheckNewTable(ExtendedCatalog& catalog, const NewTableContext& context,
     const HRESULT found = RequireDomain(catalog, domain);
     RETURN_IF_FAILED(found == kErrDomainNotFound ? E_FAIL : found);
   }
-  // The next check refuses these too, but does not say which of the names it was.
-  for (const Field* field : *context.GetFields()) {
-    const HRESULT valid = ValidateObjectName(field->Name(), NameKind::kField);
-    if (FAILED(valid)) return ReportError(valid, field->Name());
-  }
   RETURN_IF_FAILED(ValidateFieldSet(context.GetFields()));
   return ValidateDefaultValues(*context.GetFields());
 }

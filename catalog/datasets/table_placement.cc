@@ -26,6 +26,14 @@ HRESULT ExtendedCatalog::DeleteTable(TextView name) {
       this, [&](DatasetChange& change) { return DeleteTableAndItem(*this, change, name); });
 }
 
+HRESULT ExtendedCatalog::DeleteTableByPath(TextView path) {
+  const std::u16string name = WorkspacePath(path).GetFileName();
+  const TextView wholePath = path.starts_with(u'\\') ? path : TextView();
+  return DeleteDatasets(this, [&](DatasetChange& change) {
+    return DeleteTableAndItem(*this, change, name, wholePath);
+  });
+}
+
 HRESULT ExtendedCatalog::RenameTable(TextView newName, TextView path) {
   const WorkspacePath oldPath(path);
   const std::u16string oldName = oldPath.GetFileName();

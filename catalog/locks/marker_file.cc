@@ -22,7 +22,7 @@
 #include "platform/little_endian.h"
 #include "storage/records/unsynced_note.h"
 #include "system/files/directory_cursor.h"
-#include "system/result_codes.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
@@ -129,7 +129,10 @@ HRESULT MarkerClaim::ClaimForCreation() {
   bool isNew = false;
   int retriesLeft = 10;
   RETURN_IF_FAILED(Retry([&] {
-    if (!File::CreateDirectoryTree(m_folder)) return E_FAIL;
+    if (!File::CreateDirectoryTree(m_folder)) {
+      ReportError(ResultFromFileError(File::MapLastError()), m_folder.Text());
+      return E_FAIL;
+    }
     HRESULT result = TryToClaim(FileDisposition::kCreateNew);
     isNew = result != kErrFileExists;
     if (!isNew) result = TryToClaim(FileDisposition::kOpenExisting);

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "catalog/locks/lock_manager.h"
@@ -143,6 +145,11 @@ class Catalog : public TableCatalog {
   // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
   // open or locked, and kErrNoPermission for the tables that a new workspace has.
   HRESULT DeleteTable(std::u16string_view name);
+  // `listener` is called with each deleted table that was open here. Whoever locked it through this
+  // catalogue must then give the lock back, or it would hold the next table of that name.
+  void ListenForDeletions(std::function<void(const Datafile&)> listener) {
+    m_deletionListener = std::move(listener);
+  }
   // Also refuses while this catalogue holds a read, write or edit lock on the table.
   HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);
   // Makes sure that no other process has the table open, or opens it while `claim` lives.
@@ -251,6 +258,7 @@ class Catalog : public TableCatalog {
   // Shared by the compressed tables; null before the first.
   std::shared_ptr<cdf::BlockCache> m_blockCache;
   std::optional<FolderSurvey> m_offeredSurvey;
+  std::function<void(const Datafile&)> m_deletionListener;
   TableNameMap<DatafileHashEntry> m_tables;
   // In m_tables, with a reference of its own, while the catalogue is open.
   Datafile* m_systemCatalog = nullptr;

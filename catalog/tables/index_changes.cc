@@ -3,7 +3,8 @@
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/datafile_ptr.h"
 #include "schema/index_set.h"
-#include "system/objects/error_manager.h"
+#include "storage/query/input.h"
+#include "system/result_codes.h"
 
 namespace tabrinx {
 
@@ -18,7 +19,7 @@ HRESULT ChangeIndexes(Catalog* catalog, TextView name,
     return writeLock.Release();
   };
   const HRESULT result = run();
-  return FAILED(result) ? ReportError(result, name) : S_OK;
+  return FAILED(result) ? ReportTableFailure(result, name) : S_OK;
 }
 
 HRESULT DeleteIndexByName(Datafile& table, TextView indexName) {

@@ -59,11 +59,12 @@ void Catalog::RetireTable(std::u16string_view name) {
 }
 
 void Catalog::RetireDeletedTable(std::u16string_view name) {
-  if (Datafile* table = FindCachedTable(name)) {
-    table->Retire();
-    table->Close();
-  }
+  Datafile* table = FindCachedTable(name);
+  if (table == nullptr) return;
+  table->Retire();
+  table->Close();
   RetireTable(name);
+  if (m_deletionListener) m_deletionListener(*table);
 }
 
 // Makes the closed object of a table that nobody else can delete or rename from now on.

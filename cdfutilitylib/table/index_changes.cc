@@ -10,6 +10,7 @@
 #include "cdfutilitylib/table/compressed_datafile.h"
 #include "cdfutilitylib/table/open_table.h"
 #include "platform/guarded.h"
+#include "storage/name_rules.h"
 #include "storage/numbered_name.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
@@ -112,7 +113,9 @@ HRESULT CompressedDatafile::AddIndex(IIndex* given) {
 
   IndexEntry entry;
   entry.name = TextView(index.Name());
-  if (!IsPlainFileName(entry.name)) return ReportError(E_INVALIDARG, entry.name);
+  if (!IsPlainFileName(entry.name) || !CanStandInXml(entry.name)) {
+    return ReportError(E_INVALIDARG, entry.name);
+  }
   // A document of its own, so that a failure leaves the table's as it is.
   TableMetadata metadata(m_path);
   while (IsNameTaken(table.Header(), metadata, entry.name)) {

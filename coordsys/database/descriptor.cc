@@ -4,12 +4,11 @@
 #include <span>
 #include <string_view>
 
+#include "coordsys/database/module.h"
 #include "coordsys/runtime/names.h"
 
 namespace tabrinx {
 namespace {
-
-constexpr std::string_view kModulePrefix = "kx_db_";
 
 // What a list of kinds starts from when it only takes kinds away: those that records can hold.
 constexpr uint32_t kStoredKinds =
@@ -102,9 +101,9 @@ int kx_database_parse_spec(kx_database* descriptor, const char* text, uint32_t d
   const char* location = CutAt(head, '@');
   if (std::strlen(head) >= KX_PATH_MAX || std::strlen(location) >= KX_PATH_MAX) return -1;
 
-  const std::string_view name = kx_str_trim(head);
-  kx_str_copy(descriptor->name,
-              head + (name.starts_with(kModulePrefix) ? kModulePrefix.size() : 0));
+  std::string_view name = kx_str_trim(head);
+  if (name.starts_with(kModulePrefix)) name.remove_prefix(std::strlen(kModulePrefix));
+  kx_str_copy(descriptor->name, name.data());
   CopyTrimmed(descriptor->location, location);
 
   kx_strlist list;

@@ -4,6 +4,9 @@
 
 namespace tabrinx {
 
+// The library of the driver "name" is called "name" or "kx_db_name".
+inline constexpr char kModulePrefix[] = "kx_db_";
+
 struct kx_db_dll;
 
 // A name without a folder is searched as the system searches libraries; one without an extension

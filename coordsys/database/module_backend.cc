@@ -13,7 +13,6 @@ namespace tabrinx {
 namespace {
 
 constexpr char kEntryPoint[] = "kx_database_vector";
-constexpr char kModulePrefix[] = "kx_db_";
 
 constexpr uint32_t kMirroredKinds[] = {
     KX_TYPE_GEOGCS,      KX_TYPE_PROJCS,  KX_TYPE_VERTCS,   KX_TYPE_GEOXYZCS, KX_TYPE_HVCOORDSYS,

@@ -51,7 +51,14 @@ kx_metadata* kx_metadata_new_errext(const char* name, const kx_extent* extent, d
                                     int areaCode, kx_err* err) {
   const Constructor<kx_metadata> constructor(name, err);
   if (!extent) return constructor.Refuse(KX_ERR_ARG_MISSING_EXTENT);
-  if (accuracy < 0) return constructor.Refuse(KX_ERR_ARG_ACCURACY, accuracy);
+  // They would be stored as "Inf" and come back as 0.
+  for (const auto field : kExtentFields) {
+    const double value = extent->*field;
+    if (kx_is_infinite(value)) return constructor.Refuse(KX_ERR_ARG_MISSING_EXTENT, value);
+  }
+  if (accuracy < 0 || kx_is_infinite(accuracy)) {
+    return constructor.Refuse(KX_ERR_ARG_ACCURACY, accuracy);
+  }
   kx_metadata* metadata = constructor.Allocate();
   if (!metadata) return nullptr;
   metadata->extent = *extent;

@@ -1,5 +1,7 @@
 #include "coordsys/text/object_text.h"
 
+#include <cstring>
+
 #include "coordsys/database/synonyms.h"
 #include "coordsys/objects/authority.h"
 #include "coordsys/objects/dispname.h"
@@ -21,7 +23,17 @@ CanonicalName::CanonicalName(uint32_t kind, const char* name, const char* auth) 
     m_name = kx_name_from_synonym(KX_TYPE_LINUNIT, m_name, auth, m_buffers[1], m_spelling);
   } else if (kind & kKindsWithSynonyms) {
     m_name = kx_name_from_synonym(kind, name, auth, m_buffers[0], m_spelling);
+    if (kind == KX_TYPE_PARAMETER && !*m_spelling) TakeListedParameter();
   }
+}
+
+void CanonicalName::TakeListedParameter() {
+  const kx_parmlist_entry* row = kx_parmlist_entry_from_name(m_name);
+  // The name of a dataset is that of a file.
+  if (!row || row->code == KX_PAR_DATASET || strcmp(row->name, m_name) == 0) return;
+  // A spelling that had to be cut might not be understood again.
+  if (strlen(m_name) < KX_NAME_MAX) kx_str_copy(m_spelling, m_name);
+  m_name = row->name;
 }
 
 const char* WrittenName(const kx_object& object, const char* auth, char* buffer) {

@@ -19,6 +19,9 @@ class CanonicalName {
   const char* spelling() const { return m_spelling; }
 
  private:
+  // The same for a parameter of the list that has other separators, or is in another case.
+  void TakeListedParameter();
+
   const char* m_name;
   char m_buffers[2][KX_NAME_MAX];
   char m_spelling[KX_NAME_MAX] = "";

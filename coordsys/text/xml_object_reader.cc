@@ -1,6 +1,7 @@
 // XML to objects; coordsys/text/xml_objects.h has the form.
 
 #include <cmath>
+#include <cstring>
 
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/objects/objects.h"
@@ -13,6 +14,10 @@
 
 namespace tabrinx {
 namespace {
+
+// In bytes, many times what the longest definition needs. The tree of a text takes hundreds of
+// times the text's own size.
+constexpr size_t kLongestText = 64 * 1024;
 
 // What an element is read as where one of `kinds` is wanted, or null. A UNIT element so takes the
 // dimension of its place.
@@ -234,6 +239,9 @@ kx_object* kx_pxml_str_to_object(uint32_t kinds, const char* text, const char* a
   };
   kx_err_clear(err);
   if (kx_str_is_empty(text)) return fail(KX_ERR_XML_NULL_STRING, __func__, nullptr);
+  if (strnlen(text, kLongestText + 1) > kLongestText) {
+    return fail(KX_ERR_XML_INVALID_STRING, __func__, "The text is longer than 64 KiB");
+  }
   char message[KX_MESSAGE_MAX];
   const XmlTree root(kx_xd_read_buffer_default(text, message));
   if (!root) return fail(KX_ERR_XML_INVALID_STRING, __func__, message);

@@ -2,9 +2,10 @@
 //
 // A spheroid is {semi-major axis in metres, e²}. `values` are KX_PARAMETER_SLOTS doubles by slot,
 // in metres, radians and pure ratios; the caller converts what a definition stores (arc-seconds,
-// parts per million). `points` are n pairs, longitude or x first. A conversion works in place and
-// returns the number of points converted; the others stay as they are. Any number of threads may
-// convert through one loaded transformation, but none while it is loaded or unloaded.
+// parts per million, and degrees for a point of evaluation). `points` are n pairs, longitude or x
+// first. A conversion works in place and returns the number of points converted; the others stay as
+// they are. Any number of threads may convert through one loaded transformation, but none while it
+// is loaded or unloaded.
 #pragma once
 
 #include <span>

@@ -36,6 +36,9 @@ class _Writer:
         """A record can name its parts only if they have records; else it holds its whole WKT."""
         if kind.word == "projcs" and row.parts[0] in self.model.kinds["geogcs"].unlisted:
             return wkt.projected(self.model, row)
+        vertical = self.model.kinds["vertcs"].unlisted
+        if kind.word == "verttran" and (row.parts[1] in vertical or row.parts[2] in vertical):
+            return wkt.vertical_transformation(self.model, row)
         return ""
 
     def _row(self, kind, row):

@@ -23,6 +23,7 @@ class Importer:
         self._meridians = {r["code"]: r["longitude"] for r in sources.hand_kept("prime_meridians")}
         self._systems = sources.dataset_by_code("geodetic_crs")
         self._datums = sources.dataset_by_code("geodetic_datums")
+        self._vertical_systems = sources.dataset_by_code("vertical_crs")
         self._conversions = sources.dataset_by_code("conversions")
         axes = sources.dataset("axes")
         self._first_axes = {row["coordinate_system"]: row for row in axes if row["position"] == "1"}
@@ -158,7 +159,7 @@ class Importer:
         geographic, vertical = [], []
         for table in TRANSFORMATION_TABLES:
             for row in sources.dataset(table + "s"):
-                is_vertical = int(row["method"]) == transformations.VERTICAL_OFFSET
+                is_vertical = int(row["method"]) in transformations.VERTICAL_METHODS
                 (vertical if is_vertical else geographic).append((table, row))
         self._import("geogtran", self._geogtran, geographic)
         self._import("verttran", self._verttran, vertical)
@@ -222,6 +223,14 @@ class Importer:
         except LeftOut:
             datum = self._datum(int(code), self._datums[int(code)])
             return self.model.kinds["datum"].unlisted.setdefault(datum.code, datum)
+
+    def _end_of_heights(self, code):
+        """A vertical system that a transformation joins, even if its own code is out of range."""
+        try:
+            return self._part(code, "vertcs")
+        except LeftOut:
+            vertcs = self._vertcs(int(code), self._vertical_systems[int(code)])
+            return self.model.kinds["vertcs"].unlisted.setdefault(vertcs.code, vertcs)
 
     def _unit_of(self, row):
         return int(self._first_axes[row["coordinate_system"]]["unit"])
@@ -310,7 +319,10 @@ class Importer:
         return Definition(code, spell_with_year(row["name"]), parts, parameters, grid=grid)
 
     def _verttran(self, code, row):
-        source, target = (self._part(row[end], "vertcs") for end in ("source_crs", "target_crs"))
-        parts = (0, source.code, target.code, self._codes["Vertical_Offset"])
+        source, target = (self._end_of_heights(row[end]) for end in ("source_crs", "target_crs"))
+        # The dataset's tables do not tell in which horizontal system the points are.
+        method = transformations.VERTICAL_METHODS[int(row["method"])]
+        parts = (0, source.code, target.code, self._codes[method])
+        parameters, grid = transformations.vertical(self.model, row)
         name = spell_with_year(row["name"], recent=False)
-        return Definition(code, name, parts, transformations.vertical_offset(self.model, row))
+        return Definition(code, name, parts, parameters, grid=grid)

@@ -27,11 +27,22 @@ GEOGRAPHIC_METHODS = {
     MOLODENSKY_BADEKAS,
 }
 VERTICAL_OFFSET = 9616
+VERTICAL_OFFSET_AND_SLOPE = 1046
+VERTCON = 9658
+VERTICAL_METHODS = {  # the dataset's code to the library's name
+    VERTICAL_OFFSET: "Vertical_Offset",
+    VERTICAL_OFFSET_AND_SLOPE: "Vertical_Offset_and_Slope",
+    VERTCON: "VERTCON",
+}
 
 # The dataset's parameter codes.
 LATITUDE_OFFSET = 8601
 LONGITUDE_OFFSET = 8602
 HEIGHT_OFFSET = 8603
+EVALUATION_LATITUDE = 8617
+EVALUATION_LONGITUDE = 8618
+INCLINATION_IN_LATITUDE = 8730
+INCLINATION_IN_LONGITUDE = 8731
 
 _RADIANS_PER_UNIT = {9101: 1.0, 9109: 1e-6}
 _PPM_PER_UNIT = {9201: Fraction(10**6), 9202: Fraction(1), 1028: Fraction(1, 1000)}
@@ -92,5 +103,18 @@ def geographic(model, row, source, target):
     return _helmert(model, row, method), ""
 
 
-def vertical_offset(model, row):
-    return {"Vertical_Offset": _metres(model, *sources.parameters_of(row)[HEIGHT_OFFSET])}
+def vertical(model, row):
+    """The parameters and the grid name of a transformation by one of VERTICAL_METHODS."""
+    method = int(row["method"])
+    if method == VERTCON:
+        return {}, "Dataset_" + row["grid"]
+    values = sources.parameters_of(row)
+    parameters = {"Vertical_Offset": _metres(model, *values[HEIGHT_OFFSET])}
+    if method == VERTICAL_OFFSET_AND_SLOPE:
+        parameters |= {
+            "Latitude_Of_Evaluation": float(sources.degrees(*values[EVALUATION_LATITUDE])),
+            "Longitude_Of_Evaluation": float(sources.degrees(*values[EVALUATION_LONGITUDE])),
+            "Inclination_North": _arc_seconds(*values[INCLINATION_IN_LATITUDE]),
+            "Inclination_East": _arc_seconds(*values[INCLINATION_IN_LONGITUDE]),
+        }
+    return parameters, ""

@@ -17,6 +17,10 @@ def _clause(keyword, name, *values):
     return f"{keyword}[" + ",".join([f'"{name}"', *texts]) + "]"
 
 
+def _parameters(model, definition):
+    return [_clause("PARAMETER", *item) for item in model.in_slot_order(definition.parameters)]
+
+
 def geographic(model, geogcs):
     datum, primem, unit = map(model.find, ("datum", "primem", "angunit"), geogcs.parts)
     spheroid = model.spheroid_of(geogcs)
@@ -38,6 +42,31 @@ def projected(model, projcs):
         projcs.name,
         geographic(model, geogcs),
         _clause("PROJECTION", projection.name),
-        *(_clause("PARAMETER", *item) for item in model.in_slot_order(projcs.parameters)),
+        *_parameters(model, projcs),
         _clause("UNIT", unit.name, *unit.numbers),
+    )
+
+
+def _vertical(model, vertcs):
+    datum, unit = map(model.find, ("vdatum", "linunit"), vertcs.parts)
+    return _clause(
+        "VERTCS",
+        vertcs.name,
+        _clause("VDATUM", datum.name),
+        *_parameters(model, vertcs),
+        _clause("UNIT", unit.name, *unit.numbers),
+    )
+
+
+def vertical_transformation(model, verttran):
+    """One without a horizontal system and without a grid."""
+    words = ("vertcs", "vertcs", "vtmethod")
+    source, target, method = map(model.find, words, verttran.parts[1:])
+    return _clause(
+        "VERTTRAN",
+        verttran.name,
+        _vertical(model, source),
+        _vertical(model, target),
+        _clause("VTMETHOD", method.name),
+        *_parameters(model, verttran),
     )

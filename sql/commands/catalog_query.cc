@@ -1,7 +1,5 @@
 #include "sql/commands/catalog_query.h"
 
-#include <numeric>
-
 #include "catalog/tables/catalog.h"
 #include "sql/commands/subquery_command.h"
 #include "sql/parser/parser.h"
@@ -36,21 +34,37 @@ bool HoldsSubquery(SqlNodeSelectList& list) {
 
 HRESULT TypeExpressions(const FieldSet& fields, SqlSelectStatement& statement) {
   std::vector<int32_t> positions;
-  if (FAILED(BindColumnsToFields(fields, *statement.columnRefs, &positions))) {
-    return ReportError(kErrFieldNotFound);
-  }
+  RETURN_IF_FAILED(BindColumnsToFields(fields, *statement.columnRefs, &positions));
   const bool isValid =
       !HoldsSubquery(*statement.selectList) && statement.Resolve() == SqlStatus::kOk;
-  return isValid ? S_OK : ReportError(kErrInvalidSql);
+  return isValid ? S_OK : ReportError(kErrInvalidSql, TrimSpace(statement.selectList->GetSql()));
 }
 
-HRESULT ShowAllFields(FieldSet& source, const std::u16string& qualifier, ResultColumns* columns) {
-  columns->fields = CloneObject(&source);
-  if (columns->fields == nullptr) return E_OUTOFMEMORY;
-  std::iota(columns->fieldMap.begin(), columns->fieldMap.end(), 0);
-  if (qualifier.empty()) return S_OK;
-  for (Field* field : *columns->fields) {
-    RETURN_IF_FAILED(field->put_Name((qualifier + u'.').append(field->Name()).c_str()));
+// The table's own field if the column has its name, else a copy. A table alters its definitions of
+// shapes and rasters in place, while other threads may be reading those of a result.
+HRESULT GetColumnField(Field* source, const std::u16string& name, Field** field) {
+  const bool isAlteredInPlace =
+      source->Type() == qarvFieldTypeGeometry || source->Type() == qarvFieldTypeRaster;
+  InterfacePtr<Field> shown = source;
+  if (isAlteredInPlace || source->Name().View() != name) {
+    shown = CloneObject(source);
+    if (shown == nullptr) return E_OUTOFMEMORY;
+    RETURN_IF_FAILED(shown->put_Name(name.c_str()));
+  }
+  return shown.CopyTo(field);
+}
+
+HRESULT ShowAllFields(const FieldSet& source, const std::u16string& qualifier,
+                      ResultColumns* columns) {
+  const std::u16string prefix = qualifier.empty() ? qualifier : qualifier + u'.';
+  RETURN_IF_FAILED(columns->fields->put_FieldCount(source.Count()));
+  for (int32_t column = 0; column < source.Count(); ++column) {
+    Field* const shown = source.At(column);
+    const std::u16string name = std::u16string(prefix).append(shown->Name());
+    InterfacePtr<Field> field;
+    RETURN_IF_FAILED(GetColumnField(shown, name, &field));
+    RETURN_IF_FAILED(columns->fields->putref_Field(column, field));
+    columns->fieldMap[column] = column;
   }
   return S_OK;
 }
@@ -60,11 +74,10 @@ HRESULT ShowField(const FieldSet& source, const SqlNodeSelectSublist& item, int3
                   ResultColumns* columns) {
   const auto& named = *item.expression->As<SqlNodeColumn>();
   const int32_t position = FindColumnField(source, named);
-  if (position == kNoField) return ReportError(kErrFieldNotFound);
-  const InterfacePtr<Field> field = CloneObject(source.At(position));
-  if (field == nullptr) return E_OUTOFMEMORY;
-  RETURN_IF_FAILED(
-      field->put_Name((item.alias.empty() ? named.GetQualifiedName() : item.alias).c_str()));
+  if (position == kNoField) return ReportError(kErrFieldNotFound, named.columnName);
+  InterfacePtr<Field> field;
+  RETURN_IF_FAILED(GetColumnField(
+      source.At(position), item.alias.empty() ? named.GetQualifiedName() : item.alias, &field));
 
   int32_t& firstColumn = columns->fieldMap[position];
   if (firstColumn == FieldValues::kNoSlot) {
@@ -72,8 +85,11 @@ HRESULT ShowField(const FieldSet& source, const SqlNodeSelectSublist& item, int3
   } else {
     columns->repeats.push_back({column, firstColumn});
     // A field set has one field of each of these types.
-    if (field->Type() == qarvFieldTypeOID) field->put_Type(qarvFieldTypeInteger);
-    if (field->Type() == qarvFieldTypeGlobalID) field->put_Type(qarvFieldTypeGUID);
+    if (field->Type() == qarvFieldTypeOID || field->Type() == qarvFieldTypeGlobalID) {
+      field = CloneObject(field.Get());
+      if (field == nullptr) return E_OUTOFMEMORY;
+      field->put_Type(field->Type() == qarvFieldTypeOID ? qarvFieldTypeInteger : qarvFieldTypeGUID);
+    }
   }
   return columns->fields->putref_Field(column, field);
 }
@@ -141,12 +157,12 @@ HRESULT CatalogQuery::BuildResultFields(const Datafile& table, SqlSelectStatemen
 
   *columns = {};
   columns->fieldMap.assign(source->Count(), FieldValues::kNoSlot);
+  columns->fields = MakeObject<FieldSet>();
   if (const SqlNodeColumn* all = list.FindSelectAllColumn()) {
     RETURN_IF_FAILED(ShowAllFields(*source, all->qualifier, columns));
     return columns->fields->ResetFieldMap();
   }
   const auto count = static_cast<int32_t>(list.sublists.size());
-  columns->fields = MakeObject<FieldSet>();
   RETURN_IF_FAILED(columns->fields->put_FieldCount(count));
   for (int32_t column = 0; column < count; ++column) {
     const SqlNodeSelectSublist& item = *list.sublists[column];

@@ -76,7 +76,7 @@ HRESULT SqlInsertCommand::MapColumns(const FieldSet& fields) {
   m_sourceWidth = 0;
   for (const auto& column : m_statement.columns->columns) {
     const int32_t field = FindColumnField(fields, *column);
-    if (field == kNoField) return ReportError(kErrFieldNotFound);
+    if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);
     m_sourcePositions[field] = static_cast<int32_t>(m_sourceWidth++);
   }
   return S_OK;

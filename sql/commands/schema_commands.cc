@@ -37,7 +37,7 @@ HRESULT SqlCreateTableCommand::Execute() {
   // The catalogue would put a new delta companion in the place of the old one and its rows.
   const std::u16string& name = m_statement.table->tableName;
   if (TableEntry entry; IsDeltaTableName(name) && m_catalog->LookUpTable(name, &entry) == S_OK) {
-    return kErrTableExists;
+    return ReportError(kErrTableExists, name);
   }
   auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
   if (datasets == nullptr) return m_catalog->CreateTable(name, fields);
@@ -68,7 +68,9 @@ HRESULT SqlAlterTableCommand::Execute() {
 HRESULT SqlDropTableCommand::Execute() {
   auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
   if (datasets == nullptr) return E_UNEXPECTED;
-  return datasets->DeleteTable(m_statement.table->tableName);
+  const std::u16string& name = m_statement.table->tableName;
+  const HRESULT result = datasets->DeleteTable(name);
+  return result == kErrTableNotFound ? ReportError(result, name) : result;
 }
 
 HRESULT SqlCreateIndexCommand::Execute() {
@@ -79,7 +81,7 @@ HRESULT SqlCreateIndexCommand::Execute() {
       const auto* column = key->expression->As<SqlNodeColumn>();
       if (column == nullptr) return kErrInvalidSql;
       const int32_t field = FindColumnField(tableFields, *column);
-      if (field == kNoField) return kErrFieldNotFound;
+      if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);
       RETURN_IF_FAILED(keyFields->AddField(tableFields.At(field)));
     }
     const auto index = MakeObject<Index>();

@@ -5,6 +5,7 @@
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "sql/statements.h"
+#include "storage/query/input.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -37,11 +38,10 @@ HRESULT SqlSelectCommand::Open() {
   if (m_state != State::kCreated) return E_UNEXPECTED;
   if (m_statement.tables->tables.size() > 1) return E_FAIL;
   RETURN_IF_FAILED(TakeLocks());
-  HRESULT result =
+  const HRESULT result =
       m_catalogQuery.PrepareQuery(m_statement, OpenMode::kReadOnly, m_queryContext, &m_datafile);
   if (FAILED(result)) return ReportError(result, m_tableName);
-  result = CatalogQuery::BuildResultFields(*m_datafile, m_statement, &m_columns);
-  if (FAILED(result)) return ReportError(result);
+  RETURN_IF_FAILED(CatalogQuery::BuildResultFields(*m_datafile, m_statement, &m_columns));
 
   m_fieldValues = std::make_shared<FieldValues>(m_columns.fields->Count());
   m_fieldValues->SetSchemaGeneration(m_datafile->GetSchema().generation);
@@ -60,7 +60,7 @@ HRESULT SqlSelectCommand::Execute() {
       m_catalogQuery.OpenSortedEnumerator(*m_datafile, m_queryContext, m_columns.fieldMap);
   if (FAILED(result)) {
     Finish();
-    return ReportError(result, m_tableName);
+    return ReportTableFailure(result, m_tableName);
   }
   m_state = State::kReading;
   return S_OK;
@@ -80,6 +80,11 @@ HRESULT SqlSelectCommand::NextRow() {
     values[column].value = values[firstColumn].value;
   }
   return S_OK;
+}
+
+void SqlSelectCommand::FreeLocks() {
+  m_schemaLock.Release();
+  m_readLock.Release();
 }
 
 void SqlSelectCommand::Finish() {

@@ -43,6 +43,9 @@ class SqlSelectCommand final : public SqlCommandFor<SqlSelectStatement> {
   // with the read lock, which is cheaper.
   void FreeBothLocksAtEndOfRows() { m_endsWithRows = true; }
 
+  // For a caller whose table was deleted; there are no more rows.
+  void FreeLocks();
+
   // Null before Open and after the end of the rows.
   Datafile* GetDatafile() const { return m_datafile.get(); }
   // These two are null before Open. Result column i is in slot i. The values are copies, so they

@@ -54,7 +54,7 @@ class RowUpdater {
   HRESULT StoreComputedValue(const SqlNode& item, const Field& target, Variant& value);
 
   HRESULT Recorded(HRESULT result) const {
-    return FAILED(result) ? ReportError(result, m_statement.table->tableName) : S_OK;
+    return FAILED(result) ? ReportTableFailure(result, m_statement.table->tableName) : S_OK;
   }
 
   SqlUpdateStatement& m_statement;
@@ -77,7 +77,7 @@ class RowUpdater {
 HRESULT RowUpdater::FindTargets() {
   for (const auto& column : m_statement.columns->columns) {
     const int32_t field = FindColumnField(*m_fields, *column);
-    if (field == kNoField) return ReportError(kErrFieldNotFound);
+    if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);
     // Of a column that is set twice the later value holds.
     m_newValueMap[field] = static_cast<int32_t>(m_targets.size());
     m_targets.push_back(m_fields->At(field));
@@ -100,9 +100,7 @@ HRESULT RowUpdater::WriteLiterals() {
 
 HRESULT RowUpdater::WriteExpressions() {
   RETURN_IF_FAILED(ResolveItems());
-  if (FAILED(BindColumnsToFields(*m_fields, *m_statement.columnRefs, &m_readFields))) {
-    return ReportError(kErrFieldNotFound);
-  }
+  RETURN_IF_FAILED(BindColumnsToFields(*m_fields, *m_statement.columnRefs, &m_readFields));
   for (const int32_t field : m_readFields) m_oldRow.Map()[field] = field;
   // This runs the subqueries, without which the types are not complete.
   RETURN_IF_FAILED(OpenCursor());
@@ -196,7 +194,7 @@ HRESULT SqlDeleteCommand::Execute() {
     return m_statement.where ? table->DeleteAllRows(context) : table->Truncate();
   };
   const HRESULT result = deleteRows();
-  return FAILED(result) ? ReportError(result, name) : S_OK;
+  return FAILED(result) ? ReportTableFailure(result, name) : S_OK;
 }
 
 }  // namespace tabrinx

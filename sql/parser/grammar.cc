@@ -69,6 +69,7 @@ bool SqlGrammar::AcceptOperator(std::u16string_view symbol) {
 }
 
 std::optional<SqlOperator> SqlGrammar::AcceptOneOf(std::span<const OperatorSymbol> operators) {
+  if (Peek().type != tokenOperator) return std::nullopt;
   for (const auto& [symbol, opCode] : operators) {
     if (AcceptOperator(symbol)) return opCode;
   }

@@ -11,6 +11,7 @@
 namespace tabrinx {
 namespace {
 
+// In alphabetical order.
 constexpr std::u16string_view kReservedWords[] = {
     u"ADD",    u"ALTER",  u"AND",    u"BETWEEN", u"BY",     u"COLUMN", u"CREATE",
     u"DELETE", u"DROP",   u"EXISTS", u"FOR",     u"FROM",   u"GROUP",  u"IN",
@@ -58,8 +59,11 @@ std::u16string SqlParser::QuoteIdentifier(std::u16string_view name) { return Quo
 std::u16string SqlParser::QuoteString(std::u16string_view text) { return Quote(text, u'\''); }
 
 bool SqlParser::IsReservedWord(std::u16string_view word) {
-  return std::ranges::any_of(kReservedWords,
-                             [word](TextView reserved) { return EqualsNoCase(reserved, word); });
+  if (word.empty()) return false;
+  const auto initialOf = [](TextView text) { return FoldCase(text.front()); };
+  return std::ranges::any_of(
+      std::ranges::equal_range(kReservedWords, initialOf(word), {}, initialOf),
+      [word](TextView reserved) { return EqualsNoCase(reserved, word); });
 }
 
 std::span<const std::u16string_view> SqlParser::GetReservedWords() { return kReservedWords; }

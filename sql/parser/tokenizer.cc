@@ -1,19 +1,31 @@
 #include "sql/parser/tokenizer.h"
 
+#include <cstdint>
+
 #include "platform/unicode.h"
 #include "sql/parser/parser.h"
 
 namespace tabrinx {
 namespace {
 
-// Each Measure function returns the length of the token at the start of `text`, or 0 when it is
-// malformed.
+// Some ASCII characters.
+class CharacterSet {
+ public:
+  constexpr explicit CharacterSet(std::u16string_view members) {
+    for (const char16_t c : members) m_bits[c / 64] |= uint64_t{1} << c % 64;
+  }
+  constexpr bool Has(char16_t c) const { return c < 128 && (m_bits[c / 64] >> c % 64 & 1) != 0; }
 
-constexpr std::u16string_view kOperatorStarts = u"()*+,-./=?<>|";
-constexpr std::u16string_view kQuotesAndEnd = u"\"';";
-constexpr std::u16string_view kNeverFirst = u"!#%&[]^{}~@`";
+ private:
+  uint64_t m_bits[2] = {};
+};
 
-bool IsOneOf(char16_t c, std::u16string_view set) { return set.find(c) != set.npos; }
+constexpr CharacterSet kOperatorStarts(u"()*+,-./=?<>|");
+constexpr CharacterSet kQuotesAndEnd(u"\"';");
+constexpr CharacterSet kNeverFirst(u"!#%&[]^{}~@`");
+constexpr CharacterSet kExponentMarkers(u"EeDd");
+constexpr CharacterSet kSigns(u"+-");
+constexpr CharacterSet kNationalMarkers(u"Nn");
 
 char16_t At(std::u16string_view text, size_t position) {
   return position < text.size() ? text[position] : u'\0';
@@ -24,12 +36,15 @@ size_t SkipDigits(std::u16string_view text, size_t position) {
   return position;
 }
 
+// Each Measure function returns the length of the token at the start of `text`, or 0 when it is
+// malformed.
+
 size_t MeasureNumber(std::u16string_view text) {
   size_t end = SkipDigits(text, 0);
   if (At(text, end) == u'.') end = SkipDigits(text, end + 1);
   if (At(text, end) == u'.') return 0;
-  if (!IsOneOf(At(text, end), u"EeDd")) return end;
-  const size_t digits = end + (IsOneOf(At(text, end + 1), u"+-") ? 2 : 1);
+  if (!kExponentMarkers.Has(At(text, end))) return end;
+  const size_t digits = end + (kSigns.Has(At(text, end + 1)) ? 2 : 1);
   return IsDigit(At(text, digits)) ? SkipDigits(text, digits) : end;
 }
 
@@ -49,10 +64,10 @@ size_t MeasureOperator(std::u16string_view text) {
 }
 
 size_t MeasureWord(std::u16string_view text) {
-  if (IsOneOf(text.front(), kNeverFirst)) return 0;
+  if (kNeverFirst.Has(text.front())) return 0;
   const auto endsWord = [](char16_t c) {
     return !IsAlnum(c) &&
-           (SqlParser::IsSeparator(c) || IsOneOf(c, kOperatorStarts) || IsOneOf(c, kQuotesAndEnd));
+           (SqlParser::IsSeparator(c) || kOperatorStarts.Has(c) || kQuotesAndEnd.Has(c));
   };
   size_t end = 1;
   while (!endsWord(At(text, end))) ++end;
@@ -83,7 +98,7 @@ bool SqlTokenizer::NextToken(SqlToken* token) {
     return true;
   }
 
-  const bool isNational = IsOneOf(m_rest.front(), u"Nn") && At(m_rest, 1) == u'\'';
+  const bool isNational = kNationalMarkers.Has(m_rest.front()) && At(m_rest, 1) == u'\'';
   const std::u16string_view text = m_rest.substr(isNational ? 1 : 0);
   const char16_t first = text.front();
   if (first == u'\'') {
@@ -92,7 +107,7 @@ bool SqlTokenizer::NextToken(SqlToken* token) {
     *token = {tokenDelimitedIdentifier, text.substr(0, MeasureQuoted(text))};
   } else if (IsDigit(first) || (first == u'.' && IsDigit(At(text, 1)))) {
     *token = {tokenNumber, text.substr(0, MeasureNumber(text))};
-  } else if (IsOneOf(first, kOperatorStarts)) {
+  } else if (kOperatorStarts.Has(first)) {
     *token = {tokenOperator, text.substr(0, MeasureOperator(text))};
   } else {
     const std::u16string_view word = text.substr(0, MeasureWord(text));

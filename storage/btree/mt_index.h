@@ -9,6 +9,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "storage/btree/index_condition.h"
 #include "storage/btree/key.h"
@@ -22,6 +23,13 @@ class MTLoader;
 // kEnoughKeys ends the range of keys that it is in, and is no failure of it.
 using MTReceiver = std::function<HRESULT(uint32_t objectId)>;
 constexpr HRESULT kEnoughKeys = 2;
+
+// One of the different keys of a tree of integers.
+struct MTKeyCount {
+  int32_t key;
+  uint32_t entries;
+  uint32_t lowestObjectId;
+};
 
 // A set of (key, object id) pairs in a B+-tree file. A full node gives entries to its right
 // brother before two nodes become three; every node but the last of its level is half full or more.
@@ -76,6 +84,9 @@ class MTIndexNG {
   HRESULT SearchRange(int64_t low, int64_t high, const MTReceiver& receiver,
                       std::optional<int64_t>* nextKey = nullptr);
   HRESULT GetKeyCount(uint32_t* count);
+  // The different keys of a tree of mtTypeShort or mtTypeLong, in ascending order. S_FALSE, without
+  // a walk, unless the tree has `expectedEntries`.
+  HRESULT CountEachKey(uint32_t expectedEntries, std::vector<MTKeyCount>* counts);
   // S_FALSE for an empty tree, E_FAIL for truncated keys.
   HRESULT GetMinValue(Variant* value) { return GetEndValue(false, value); }
   HRESULT GetMaxValue(Variant* value) { return GetEndValue(true, value); }

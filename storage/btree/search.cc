@@ -214,6 +214,28 @@ HRESULT MTIndexNG::GetKeyCount(uint32_t* count) {
                   [&] { return StoreResult(count, m_pages.GetHeader().keyCount); });
 }
 
+HRESULT MTIndexNG::CountEachKey(uint32_t expectedEntries, std::vector<MTKeyCount>* counts) {
+  counts->clear();
+  if (m_format.Type() != mtTypeShort && m_format.Type() != mtTypeLong) return E_FAIL;
+  return WithFile(FileAccess::kRead, [&] {
+    if (m_pages.GetHeader().keyCount != expectedEntries) return S_FALSE;
+    uint32_t entries = 0;
+    // Entries with the same key ascend by object id, so the first one has the lowest.
+    const auto count = [&](MTKeyView key, uint32_t objectId) {
+      const auto value = static_cast<int32_t>(m_format.DecodeNumber(key));
+      if (counts->empty() || value > counts->back().key) counts->push_back({value, 0, objectId});
+      if (value < counts->back().key) return E_UNEXPECTED;
+      ++counts->back().entries;
+      ++entries;
+      return S_OK;
+    };
+    MTCursor cursor(m_pages);
+    RETURN_IF_FAILED(cursor.First());
+    RETURN_IF_FAILED(cursor.VisitWhile([](MTKeyView) { return true; }, count));
+    return entries == expectedEntries ? S_OK : E_UNEXPECTED;
+  });
+}
+
 HRESULT MTIndexNG::GetEndValue(bool highest, Variant* value) {
   if (m_format.IsTruncated() || m_loader != nullptr) return E_FAIL;
   return WithFile(FileAccess::kRead, [&] {

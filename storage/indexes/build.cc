@@ -6,6 +6,7 @@
 #include "storage/indexes/factory.h"
 #include "storage/indexes/grid_index_ng.h"
 #include "storage/indexes/index_manager.h"
+#include "storage/name_rules.h"
 #include "storage/numbered_name.h"
 #include "system/objects/error_manager.h"
 
@@ -37,16 +38,20 @@ HRESULT IndexManager::CreateIndex(IIndex* given) {
   IndexDefinition definition;
   definition.name = TextView(index->Name());
   definition.isUnique = index->IsUnique();
+  const FieldSet* fields = FieldSet::From(m_boundFields);
   for (const Field* key : *index->Fields()) {
     if (key == nullptr) return E_FAIL;
-    definition.keyTexts.emplace_back(TextView(key->Name()));
+    const std::u16string& keyText = definition.keyTexts.emplace_back(TextView(key->Name()));
+    if (fields->Find(KeyText(keyText).fieldName) == kNoPosition) {
+      return ReportError(kErrFieldNotFound, keyText);
+    }
   }
   if (definition.keyTexts.size() == 1) {
-    const FieldSet* fields = FieldSet::From(m_boundFields);
     const int32_t field = fields->Find(definition.keyTexts[0]);
     if (IsFieldIndexed(field) && TakesOnlyOneIndex(fields->At(field)->Type())) return S_OK;
   }
 
+  if (!CanStandInXml(definition.name)) return ReportError(E_INVALIDARG, definition.name);
   while (IndexSet::From(m_indexSet)->Find(definition.name) != kNoPosition) {
     RETURN_IF_FAILED(NextNumberedName(definition.name, &definition.name));
   }

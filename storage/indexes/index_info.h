@@ -92,6 +92,8 @@ class IndexInfo {
   // VT_NULL when there are no keys.
   virtual HRESULT GetMinValue(Variant*) { return E_NOTIMPL; }
   virtual HRESULT GetMaxValue(Variant*) { return E_NOTIMPL; }
+  // S_FALSE unless there is a key for each of the table's rows.
+  virtual HRESULT CountEachKey(int32_t /*rowCount*/, std::vector<MTKeyCount>*) { return E_NOTIMPL; }
 
   virtual bool NeedsGridSizes() const { return false; }
   // Has the next build choose new grid sizes.

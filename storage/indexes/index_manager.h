@@ -22,6 +22,7 @@ class Index;
 class IndexAnswer;
 class IndexInfo;
 class SqlNodeWhere;
+struct MTKeyCount;
 struct TableIndex;
 
 // The indexes of one table: their definitions, their files, and the keys of every row. Owned by
@@ -100,6 +101,10 @@ class IndexManager {
   // VT_NULL when it has no keys. E_FAIL when there is no such index or it cannot tell.
   HRESULT GetMinimumValue(std::u16string_view keyText, VARIANT* value);
   HRESULT GetMaximumValue(std::u16string_view keyText, VARIANT* value);
+  // The values of an integer field, each with its number of rows. Anything but S_OK when no index
+  // can tell, as when there are rows with NULL.
+  HRESULT CountEachValue(std::u16string_view keyText, int32_t rowCount,
+                         std::vector<MTKeyCount>* counts);
 
   // --- Definitions: all of these need the write lock ---------------------------------------------
 
@@ -170,7 +175,9 @@ class IndexManager {
   template <class Ask>
   HRESULT AskIndex(IndexInfo* descriptor, Ask ask, HRESULT* buildResult = nullptr);
   HRESULT AskAllIndexes(SqlNodeWhere& where, IndexAnswer* answer);
-  HRESULT GetEndValue(std::u16string_view keyText, bool highest, VARIANT* value);
+  // Asks the indexes over `keyText` until one succeeds.
+  template <class Ask>
+  HRESULT AskIndexesOver(std::u16string_view keyText, Ask ask);
 
   // Changes of the fields (schema_changes.cc).
   HRESULT ReplaceDefinitions(std::span<const IndexDefinition> definitions);

@@ -91,6 +91,12 @@ HRESULT MTreeNG::GetMinValue(Variant* value) { return GetEndValue(&MTIndexNG::Ge
 
 HRESULT MTreeNG::GetMaxValue(Variant* value) { return GetEndValue(&MTIndexNG::GetMaxValue, value); }
 
+HRESULT MTreeNG::CountEachKey(int32_t rowCount, std::vector<MTKeyCount>* counts) {
+  const MTKeyType type = m_index.GetKeyFormat().Type();
+  if (type != mtTypeShort && type != mtTypeLong) return E_FAIL;
+  return Read(m_index.CountEachKey(rowCount, counts));
+}
+
 HRESULT MTreeNG::GetEndValue(HRESULT (MTIndexNG::*get)(Variant*), Variant* value) {
   if (m_index.GetKeyFormat().IsTruncated()) return E_FAIL;
   value->SetNull();

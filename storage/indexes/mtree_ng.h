@@ -36,6 +36,7 @@ class MTreeNG final : public AttributeIndexInfo {
   HRESULT Search(SqlNodeWhere& where, IndexAnswer* answer) override;
   HRESULT GetMinValue(Variant* value) override;
   HRESULT GetMaxValue(Variant* value) override;
+  HRESULT CountEachKey(int32_t rowCount, std::vector<MTKeyCount>* counts) override;
 
  private:
   HRESULT MakeKey(int32_t objectId, const RowKeys& keys, MTKey* key) const override;

@@ -42,28 +42,39 @@ HRESULT IndexManager::SearchSpatialIndex(const WKSEnvelope& envelope, IFIDSet** 
   return FAILED(result) ? E_FAIL : S_OK;
 }
 
-HRESULT IndexManager::GetMinimumValue(std::u16string_view keyText, VARIANT* value) {
-  return GetEndValue(keyText, false, value);
-}
-
-HRESULT IndexManager::GetMaximumValue(std::u16string_view keyText, VARIANT* value) {
-  return GetEndValue(keyText, true, value);
-}
-
-HRESULT IndexManager::GetEndValue(std::u16string_view keyText, bool highest, VARIANT* value) {
-  if (value == nullptr) return E_POINTER;
-  Variant end;
+template <class Ask>
+HRESULT IndexManager::AskIndexesOver(std::u16string_view keyText, Ask ask) {
   for (const TableIndex& index : m_indexes) {
     for (size_t i = 0; i < index.descriptors.size(); ++i) {
       if (!EqualsNoCase(index.definition.keyTexts[i], keyText)) continue;
       IndexInfo* descriptor = index.descriptors[i].get();
-      const HRESULT result = AskIndex(descriptor, [&] {
-        return highest ? descriptor->GetMaxValue(&end) : descriptor->GetMinValue(&end);
-      });
-      if (SUCCEEDED(result)) return VariantCopy(value, &end);
+      const HRESULT result = AskIndex(descriptor, [&] { return ask(*descriptor); });
+      if (SUCCEEDED(result)) return result;
     }
   }
   return E_FAIL;
+}
+
+HRESULT IndexManager::GetMinimumValue(std::u16string_view keyText, VARIANT* value) {
+  if (value == nullptr) return E_POINTER;
+  Variant lowest;
+  RETURN_IF_FAILED(
+      AskIndexesOver(keyText, [&](IndexInfo& index) { return index.GetMinValue(&lowest); }));
+  return VariantCopy(value, &lowest);
+}
+
+HRESULT IndexManager::GetMaximumValue(std::u16string_view keyText, VARIANT* value) {
+  if (value == nullptr) return E_POINTER;
+  Variant highest;
+  RETURN_IF_FAILED(
+      AskIndexesOver(keyText, [&](IndexInfo& index) { return index.GetMaxValue(&highest); }));
+  return VariantCopy(value, &highest);
+}
+
+HRESULT IndexManager::CountEachValue(std::u16string_view keyText, int32_t rowCount,
+                                     std::vector<MTKeyCount>* counts) {
+  return AskIndexesOver(keyText,
+                        [&](IndexInfo& index) { return index.CountEachKey(rowCount, counts); });
 }
 
 }  // namespace tabrinx

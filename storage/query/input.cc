@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "sql/nodes.h"
-#include "system/result_codes.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 
@@ -26,13 +26,17 @@ HRESULT BindColumnsToFields(const FieldSet& fields, SqlColumnRefs& columns,
   positions->clear();
   for (const auto& column : columns.columns) {
     const int32_t field = FindColumnField(fields, *column);
-    if (field == kNoField) return kErrFieldNotFound;
+    if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);
     const auto [type, subtype] = GetFieldTypeAndSubtype(*fields.At(field));
     columns.SetColumnType(positions->size(), type, subtype);
     positions->push_back(field);
   }
   columns.MarkBound();
   return S_OK;
+}
+
+HRESULT ReportTableFailure(HRESULT result, TextView tableName) {
+  return result == kErrFieldNotFound ? result : ReportError(result, tableName);
 }
 
 HRESULT ReadInputRows(Datafile& table, QueryContext& context, std::span<const int32_t> fields,

@@ -29,9 +29,13 @@ bool IsScalarField(const Field& field);
 int32_t FindColumnField(const FieldSet& fields, const SqlNodeColumn& column);
 
 // Gives each entry of `columns` the type of its field, and lists these fields. kErrFieldNotFound,
-// without a record, when one is missing. The tree must be resolved again afterwards.
+// recorded with the column's name, when one is missing. The tree must be resolved again afterwards.
 HRESULT BindColumnsToFields(const FieldSet& fields, SqlColumnRefs& columns,
                             std::vector<int32_t>* positions);
+
+// Records with its table's name that a statement or a change of indexes has failed. A column that
+// is missing has a record of its own, and in a subquery it is that of another table.
+HRESULT ReportTableFailure(HRESULT result, TextView tableName);
 
 // Reads `fields` of every row that the context selects, each into the slot of its own position,
 // and calls `visit`. A row that cannot be read ends this with its failure.

@@ -1,6 +1,8 @@
 // Datafile: from a query context as its builder has filled it in to a cursor that is ready to be
 // read. The same for every kind of table.
 
+#include <cmath>
+
 #include "schema/fid_set.h"
 #include "sql/walk.h"
 #include "storage/query/input.h"
@@ -58,6 +60,13 @@ HRESULT GetFilterEnvelope(const Datafile& table, const QueryContext& context, WK
   return envelope->QueryWKSCoords(filter);
 }
 
+// A filter is open at a side that is NaN. An index needs numbers, and nothing lies beyond `extent`.
+void CloseOpenSides(const WKSEnvelope& extent, WKSEnvelope& area) {
+  if (std::isnan(area.ymin)) area.ymin = extent.ymin;
+  if (std::isnan(area.xmax)) area.xmax = extent.xmax;
+  if (std::isnan(area.ymax)) area.ymax = extent.ymax;
+}
+
 HRESULT PrepareEnvelopeTest(Datafile& table, QueryContext& context) {
   WKSEnvelope filter;
   WKSEnvelope extent;
@@ -66,7 +75,8 @@ HRESULT PrepareEnvelopeTest(Datafile& table, QueryContext& context) {
   SpatialPredicate& predicate = context.m_spatialPredicate;
   predicate.m_envelopeDisjointTest = true;
   predicate.m_filterEnvelope = filter;
-  const WKSEnvelope area = table.CandidateArea(filter);
+  WKSEnvelope area = table.CandidateArea(filter);
+  CloseOpenSides(extent, area);
   if (area.IsDisjoint(extent)) {
     context.m_indexResultSet = MakeObject<FIDSet>();
   } else if (!area.Contains(extent)) {

@@ -48,7 +48,10 @@ bool AskIndexForExtreme(Datafile& table, const Field& field, bool wantsMaximum, 
 HRESULT RecordSortData::Prepare(Datafile& table, QueryContext& context) {
   auto& statement = *context.m_statement->As<SqlSelectStatement>();
   RETURN_IF_FAILED(GroupingPlan::Make(*table.GetSchema().fields, statement, &m_plan));
-  if (!TakeAnswerFromTable(table, context)) RETURN_IF_FAILED(CollectRows(table, context));
+  const bool needsNoRow = SelectsAllRows(context) && table.IsOpen() &&
+                          !table.HasDeltaRows(/*sessionOnly=*/false) &&
+                          (TakeAnswerFromTable(table) || TakeGroupsFromIndex(table));
+  if (!needsNoRow) RETURN_IF_FAILED(CollectRows(table, context));
   EndInputRows(context);
 
   // Over no rows only COUNT has something to say.
@@ -61,11 +64,8 @@ HRESULT RecordSortData::Prepare(Datafile& table, QueryContext& context) {
 }
 
 // A lone COUNT(*), MIN or MAX over the whole table may need no row.
-bool RecordSortData::TakeAnswerFromTable(Datafile& table, const QueryContext& context) {
-  if (!m_plan.groupFields.empty() || m_plan.aggregates.size() != 1 || !SelectsAllRows(context) ||
-      !table.IsOpen() || table.HasDeltaRows(/*sessionOnly=*/false)) {
-    return false;
-  }
+bool RecordSortData::TakeAnswerFromTable(Datafile& table) {
+  if (!m_plan.groupFields.empty() || m_plan.aggregates.size() != 1) return false;
   const auto [function, field] = m_plan.aggregates[0];
   if (field == kNoField) {
     AddGroup();
@@ -80,6 +80,23 @@ bool RecordSortData::TakeAnswerFromTable(Datafile& table, const QueryContext& co
   }
   AddGroup();
   m_states[0].Accumulate(function, extreme);
+  return true;
+}
+
+// An index over an integer tells the groups and their COUNT(*).
+bool RecordSortData::TakeGroupsFromIndex(Datafile& table) {
+  const auto countsRows = [](const auto& aggregate) { return aggregate.field == kNoField; };
+  if (m_plan.groupFields.size() != 1 || !std::ranges::all_of(m_plan.aggregates, countsRows)) {
+    return false;
+  }
+  const Field& field = *table.GetSchema().fields->At(m_plan.groupFields[0]);
+  if (!IsIntegerField(field) || table.CountEachValue(field.Name(), &m_countedValues) != S_OK) {
+    m_countedValues.clear();
+    return false;
+  }
+  std::ranges::sort(m_countedValues, {}, &MTKeyCount::lowestObjectId);
+  m_countsShortIntegers = field.VarType() == VT_I2;
+  m_groupCount = m_countedValues.size();
   return true;
 }
 
@@ -133,6 +150,7 @@ HRESULT RecordSortData::ChooseResultGroups() {
   DigestTable distinctRows;
   std::vector<uint8_t> digest;
   std::vector<std::vector<uint8_t>> sortKeys(m_plan.sortKeys.empty() ? 0 : m_groupCount);
+  m_resultGroups.reserve(m_groupCount);
 
   for (size_t group = 0; group < m_groupCount; ++group) {
     if (looksAtValues) GetOutput(group, output);
@@ -170,7 +188,16 @@ void RecordSortData::GetOutput(size_t group, FieldValues& output) const {
   int32_t slot = 0;
   for (const auto [isAggregate, index] : m_plan.columns) {
     Variant& value = output[slot++].value;
-    if (isAggregate) {
+    if (!m_countedValues.empty()) {
+      const auto [key, rows, firstRow] = m_countedValues[group];
+      if (isAggregate) {
+        value.SetDouble(rows);
+      } else if (m_countsShortIntegers) {
+        value.SetShort(static_cast<int16_t>(key));
+      } else {
+        value.SetInteger(key);
+      }
+    } else if (isAggregate) {
       m_states[group * m_plan.aggregates.size() + index].GetResult(
           m_plan.aggregates[index].function, value);
     } else {

@@ -112,7 +112,7 @@ HRESULT RecordSorter::FindDistinctFields(const FieldSet& fields,
   for (const auto& item : statement.selectList->sublists) {
     const auto* column = item->expression->As<SqlNodeColumn>();
     const int32_t field = column != nullptr ? FindColumnField(fields, *column) : kNoField;
-    if (field == kNoField) return ReportError(kErrFieldNotFound);
+    if (field == kNoField) return ReportError(kErrFieldNotFound, TrimSpace(item->GetSql()));
     m_distinctFields.push_back(field);
   }
   return S_OK;

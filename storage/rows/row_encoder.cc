@@ -1,8 +1,11 @@
 #include "storage/rows/row_encoder.h"
 
+#include <utility>
+
 #include "storage/rows/value_codec.h"
 #include "system/objects/error_manager.h"
 #include "system/objects/memory_blob_stream.h"
+#include "system/text/text_format.h"
 
 namespace tabrinx {
 namespace {
@@ -83,7 +86,11 @@ HRESULT RowEncoder::SetFieldValue(const FieldLocator& locator, const Variant& va
   if (locator.storage == FieldStorage::kNone) return S_OK;
   ByteWriter out(&(*records)[locator.tableFile]);
   const HRESULT result = AppendValue(locator, value, out);
-  if (FAILED(result)) return ReportError(result, locator.name);
+  if (FAILED(result)) {
+    const std::u16string refusal = std::exchange(m_refusal, {});
+    if (refusal.empty()) return ReportError(result, locator.name);
+    return ReportError(result, FormatText(u"%s: %s", locator.name, refusal));
+  }
   if (result == S_OK) {
     MarkNotNull(locator, records);
   } else if (!locator.IsNullable()) {
@@ -122,8 +129,11 @@ HRESULT RowEncoder::AppendValue(const FieldLocator& locator, const Variant& give
   }
 }
 
-HRESULT RowEncoder::AppendText(const FieldLocator& locator, TextView text, ByteWriter& out) const {
-  if (std::ssize(text) > locator.maxLength) return kErrRowBadValue;
+HRESULT RowEncoder::AppendText(const FieldLocator& locator, TextView text, ByteWriter& out) {
+  if (std::ssize(text) > locator.maxLength) {
+    m_refusal = FormatText(u"longer than %d characters", locator.maxLength);
+    return kErrRowBadValue;
+  }
   AppendCountedText(text, m_format.options.utf8, out);
   return S_OK;
 }
@@ -138,7 +148,9 @@ HRESULT RowEncoder::AppendShape(IUnknown* object, ByteWriter& out) {
   if (isEmpty || IsNullShape(bytes)) return S_FALSE;
 
   std::span<const uint8_t> stored;
-  RETURN_IF_FAILED(m_format.shapes.Encode(bytes, &m_shapeBuffer, &stored));
+  const HRESULT encoded = m_format.shapes.Encode(bytes, &m_shapeBuffer, &stored);
+  if (encoded == kErrRowBadValue) m_refusal = m_format.shapes.ExplainRefusal(bytes);
+  RETURN_IF_FAILED(encoded);
   // Storing moves coordinates onto the grid. Searches look at the stored shapes, and only inside
   // the table's extent, so that must be made from the stored shapes too.
   RETURN_IF_FAILED(m_format.shapes.ReadEnvelope(stored, &m_shapeExtent.xy));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <vector>
 
 #include "platform/little_endian.h"
@@ -12,7 +13,7 @@ namespace tabrinx {
 // Turns values into the records of a row (row_layout.h has their bytes). A value of another type
 // than its field's is converted or refused. VT_EMPTY and a geometry that holds nothing or the null
 // shape are NULL; where the field is not nullable, VT_EMPTY is the zero of a number, date or text.
-// A refusal is recorded with the field's name.
+// A refusal is recorded with the field's name and, for texts and shapes, the reason.
 //
 // It keeps its working memory from row to row; one thread at a time.
 class RowEncoder {
@@ -36,12 +37,14 @@ class RowEncoder {
   // These answer S_FALSE for a value that stands for NULL, and append nothing then.
   HRESULT AppendValue(const FieldLocator& locator, const Variant& value, ByteWriter& out);
   HRESULT AppendShape(IUnknown* object, ByteWriter& out);
-  HRESULT AppendText(const FieldLocator& locator, TextView text, ByteWriter& out) const;
+  HRESULT AppendText(const FieldLocator& locator, TextView text, ByteWriter& out);
 
   const RowFormat& m_format;
   ShapeExtent m_shapeExtent;
   Variant m_converted;
   std::vector<uint8_t> m_shapeBuffer;
+  // Why a value was refused, where there is more to tell than its field.
+  std::u16string m_refusal;
 };
 
 }  // namespace tabrinx

@@ -47,11 +47,18 @@ std::optional<ShapeParts> Encoder::BeginMultiPointShape(GeometryType type) {
   return parts->PointCount() != 0 ? parts : std::nullopt;
 }
 
-int64_t Encoder::Quantize(double value, const Axis& axis) {
-  const double steps = (value - axis.origin) * axis.scale + 0.5;
+int64_t Encoder::ToStored(double steps, const Axis& axis) {
   if (std::abs(steps) < kStoredValueLimit && axis.scale > 0) return static_cast<int64_t>(steps);
   Fail();
   return 0;
+}
+
+int64_t Encoder::Quantize(double value, const Axis& axis) {
+  return ToStored((value - axis.origin) * axis.scale + 0.5, axis);
+}
+
+int64_t Encoder::QuantizeDown(double value, const Axis& axis) {
+  return ToStored(std::floor((value - axis.origin) * axis.scale + 0.5), axis);
 }
 
 uint64_t Encoder::QuantizeUnsigned(double value, const Axis& axis) {
@@ -108,9 +115,13 @@ void Encoder::CopyValueArray(uint32_t count, const Axis& axis) {
   int64_t previous = 0;
   for (uint32_t i = 0; i < count && source.Ok(); ++i) {
     const double value = source.Read<double>();
-    const bool missing = std::isnan(value);
-    PutDelta(missing ? kNaNValue : Quantize(value, axis), &previous);
-    if (!missing && (previous == kNaNValue || previous == kAllValuesNaN)) Fail();
+    if (std::isnan(value)) {
+      PutDelta(kNaNValue, &previous);
+      continue;
+    }
+    const int64_t stored = QuantizeDown(value, axis);
+    if (i == 0 && stored == kAllValuesNaN) Fail();
+    PutDelta(stored == kNaNValue ? 0 : stored, &previous);
   }
 }
 

@@ -3,12 +3,15 @@
 // The fields that the blobs of all geometry types are made of, for the codec's own files.
 // U and S are the unsigned and signed integers of storage/records/varint.h. A coordinate v is
 // stored as q = trunc((v - origin) * scale + 0.5); "deltas" are each q less the one before, from 0.
+// The Z and M values of shapes with several points may lie below their origin, so they are rounded
+// down instead: trunc would bring them a step nearer to the origin each time they are stored.
 //
 //   envelope     U64 q of xmin, U64 q of ymin, U64 width and U64 height in grid steps
 //   part sizes   U32 for each part but the last
 //   points       S64 delta of x, S64 delta of y, for each point
 //   Z or M array S64 -2 when the range is NaN, for "all values are NaN";
-//                else S64 deltas, in which q = -1 is a NaN value
+//                else S64 deltas, in which q = -1 is a NaN value. The value one step below the
+//                origin counts as the origin, and the first cannot be two steps below.
 //   ids          S32 for each point
 //
 // Both coders remember their first failure and do nothing harmful after it, so a format reads as
@@ -71,6 +74,8 @@ class Encoder : public Axes {
   // Fails for a value whose differences from others could overflow, NaN included.
   int64_t Quantize(double value, const Axis& axis);
   uint64_t QuantizeUnsigned(double value, const Axis& axis);
+  // For the Z and M values that may lie below their origin.
+  int64_t QuantizeDown(double value, const Axis& axis);
 
   void PutEnvelope(const WKSEnvelope& box);
   void PutPartSizes(const ShapeParts& parts);
@@ -88,6 +93,8 @@ class Encoder : public Axes {
   ByteReader source;
 
  private:
+  int64_t ToStored(double steps, const Axis& axis);
+
   std::vector<uint8_t>* m_blob;
   uint8_t* m_out;
 };

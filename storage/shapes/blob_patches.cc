@@ -40,7 +40,7 @@ void EncodeZValues(Encoder& out, uint32_t count) {
   out.source.Skip(kShapeRangeSize);
   int64_t previous = 0;
   for (uint32_t i = 0; i < count && out.source.Ok(); ++i) {
-    out.PutDelta(out.Quantize(out.source.Read<double>(), out.z), &previous);
+    out.PutDelta(out.QuantizeDown(out.source.Read<double>(), out.z), &previous);
   }
 }
 

@@ -83,6 +83,18 @@ HRESULT ShapeStorage::Encode(std::span<const uint8_t> shape, std::vector<uint8_t
   return S_OK;
 }
 
+std::u16string_view ShapeStorage::ExplainRefusal(std::span<const uint8_t> shape) const {
+  if (ShapeTypeToGeometryType(ByteReader(shape).Read<uint32_t>()) != m_geometryType) {
+    return u"a shape of another type";
+  }
+  const ShapeExtent extent = ReadShapeExtent(shape, m_geometryType);
+  const bool isBelowOrigin =
+      m_isCompressed && (extent.xy.xmin < m_grid.xOrigin || extent.xy.ymin < m_grid.yOrigin ||
+                         extent.z.min < m_grid.zOrigin || extent.m.min < m_grid.mOrigin);
+  return isBelowOrigin ? u"below the false origin"
+                       : u"a malformed shape, or one outside the domain";
+}
+
 HRESULT ShapeStorage::Decode(std::span<const uint8_t> stored, std::vector<uint8_t>* scratch,
                              std::span<const uint8_t>* shape) const {
   if (m_isCompressed) RETURN_IF_FAILED(Codec().Decode(stored, scratch));

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "storage/shapes/blob_codec.h"
@@ -28,6 +29,8 @@ class ShapeStorage {
   // kErrRowBadValue for a shape that is malformed, of another type or outside the domain.
   HRESULT Encode(std::span<const uint8_t> shape, std::vector<uint8_t>* scratch,
                  std::span<const uint8_t>* stored) const;
+  // What is wrong with a shape that Encode has refused.
+  std::u16string_view ExplainRefusal(std::span<const uint8_t> shape) const;
   HRESULT Decode(std::span<const uint8_t> stored, std::vector<uint8_t>* scratch,
                  std::span<const uint8_t>* shape) const;
   // Reads no more than the head of the shape. S_FALSE and an empty envelope for the null shape,

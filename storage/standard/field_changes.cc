@@ -92,10 +92,7 @@ struct StandardDatafile::FieldChange {
 // --- The operations and their refusals -----------------------------------------------------------
 
 HRESULT StandardDatafile::AddField(IField* given) {
-  if (const HRESULT result = NormaliseFieldDefinition(given); FAILED(result)) {
-    return result == kErrFieldNameInvalid ? ReportError(result, Field::From(given)->Name())
-                                          : result;
-  }
+  RETURN_IF_FAILED(NormaliseFieldDefinition(given));
   Field* field = Field::From(given);
   {
     WriteScope scope(this);
@@ -118,9 +115,10 @@ HRESULT StandardDatafile::AddField(IField* given) {
 HRESULT StandardDatafile::DeleteField(TextView name) {
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.BeginRestructuring());
-  if (m_schema.fieldCount < 2) return E_FAIL;
   const int32_t position = m_schema.fields->Find(name);
-  if (position == kNoField) return kErrFieldNotFound;
+  if (position == kNoField) return ReportError(kErrFieldNotFound, name);
+  // A table must keep one field.
+  if (m_schema.fieldCount < 2) return ReportError(E_FAIL, name);
   if (m_schema.fields->At(position)->IsRequired() && position != m_schema.globalIdField) {
     return ReportError(kErrFieldRequired, name);
   }
@@ -133,7 +131,7 @@ HRESULT StandardDatafile::AlterField(TextView name, const std::function<HRESULT(
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.BeginRestructuring());
   const int32_t position = m_schema.fields->Find(name);
-  if (position == kNoField) return kErrFieldNotFound;
+  if (position == kNoField) return ReportError(kErrFieldNotFound, name);
   const InterfacePtr<Field> copy = CloneObject(m_schema.fields->At(position));
   if (copy == nullptr) return E_OUTOFMEMORY;
   RETURN_IF_FAILED(alter(*copy));

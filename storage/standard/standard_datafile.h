@@ -119,6 +119,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   int32_t GetSpatialIndexKind() override;
   HRESULT GetMinimumValue(std::u16string_view fieldName, VARIANT* value) override;
   HRESULT GetMaximumValue(std::u16string_view fieldName, VARIANT* value) override;
+  HRESULT CountEachValue(std::u16string_view fieldName, std::vector<MTKeyCount>* counts) override;
   HRESULT SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) override;
   HRESULT SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) override;
   HRESULT SearchIndexRange(const VARIANT& from, const VARIANT& to, QueryContext& context) override;

@@ -71,6 +71,12 @@ HRESULT StandardDatafile::GetMaximumValue(std::u16string_view fieldName, VARIANT
   return Indexes().GetMaximumValue(fieldName, value);
 }
 
+HRESULT StandardDatafile::CountEachValue(std::u16string_view fieldName,
+                                         std::vector<MTKeyCount>* counts) {
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false) || IsLoadOnlyMode()) return E_FAIL;
+  return Indexes().CountEachValue(fieldName, GetRowCount(), counts);
+}
+
 bool StandardDatafile::SearchesDelta(const QueryContext& context) const {
   return !context.m_skipDelta && HasDeltaRows(/*sessionOnly=*/false);
 }

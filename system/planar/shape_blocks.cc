@@ -29,10 +29,10 @@ ValueRange RangeOf(const uint8_t* first, uint32_t count, size_t stride) {
 
 // A range in a shape buffer, and that of the values for which it stands.
 struct StoredRange {
-  bool MissesValues() const {
-    if (std::isnan(values.min)) return false;
-    return !(LoadLittleEndian<double>(min) <= values.min &&
-             LoadLittleEndian<double>(max) >= values.max);
+  // False without any values.
+  bool HoldsValues() const {
+    return LoadLittleEndian<double>(min) <= values.min &&
+           LoadLittleEndian<double>(max) >= values.max;
   }
   void Write() const {
     StoreLittleEndian<double>(min, values.min);
@@ -234,7 +234,8 @@ void WriteNewShape(uint32_t shapeType, const ShapeCounts& counts, std::span<uint
 
 void WriteShapeExtent(std::span<uint8_t> shape, const ShapeBlocks& blocks, ExtentsToWrite which) {
   if (!blocks.Has(kBox)) return;
-  const bool all = which == ExtentsToWrite::kAll;
+  const bool isForStorage = which == ExtentsToWrite::kForStorage;
+  const bool mayBeWider = isForStorage && blocks.Has(kCurveCount);
   const uint32_t count = blocks.PointCount();
   const auto axis = [&](size_t offset) {
     uint8_t* min = shape.data() + blocks.Offset(kBox) + offset;
@@ -243,7 +244,10 @@ void WriteShapeExtent(std::span<uint8_t> shape, const ShapeBlocks& blocks, Exten
   };
   const StoredRange x = axis(0);
   const StoredRange y = axis(sizeof(double));
-  if (all || x.MissesValues() || y.MissesValues()) {
+  const bool hasOnlyEmptyPoints = count != 0 && std::isnan(x.values.min);
+  const bool staysAsGiven =
+      (isForStorage && hasOnlyEmptyPoints) || (mayBeWider && x.HoldsValues() && y.HoldsValues());
+  if (!staysAsGiven) {
     x.Write();
     y.Write();
   }
@@ -252,7 +256,7 @@ void WriteShapeExtent(std::span<uint8_t> shape, const ShapeBlocks& blocks, Exten
     uint8_t* min = shape.data() + blocks.Offset(block);
     const StoredRange range{min, min + sizeof(double),
                             RangeOf(min + kShapeRangeSize, count, sizeof(double))};
-    if (all || range.MissesValues()) range.Write();
+    if (!mayBeWider || !range.HoldsValues()) range.Write();
   }
 }
 

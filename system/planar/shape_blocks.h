@@ -84,7 +84,13 @@ void WriteNewShape(uint32_t shapeType, const ShapeCounts& counts, std::span<uint
 
 // For these two `blocks` are those of `shape`, and all fit.
 
-enum class ExtentsToWrite { kAll, kThoseThatMissValues };
+enum class ExtentsToWrite {
+  kAll,
+  // For a shape on its way into a table. Curves may bulge out of their points, so an extent of a
+  // shape with curves stays if it holds all values. The box around nothing but empty points stays
+  // as well, as a compact blob cannot hold it without numbers.
+  kForStorage
+};
 // Sets the box and the Z and M ranges from the values that are not NaN. `blocks` must reach to kMs.
 void WriteShapeExtent(std::span<uint8_t> shape, const ShapeBlocks& blocks, ExtentsToWrite which);
 // Closes the gap and returns the new length. `blocks` must reach to kIds, and no longer holds.

@@ -6,13 +6,20 @@
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <utility>
+#include <vector>
 
+#include "platform/file_sharing.h"
 #include "platform/number_text.h"
 
 namespace tabrinx {
 namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char16_t kInstallerName[] = u"tabrinx-setup";
 
 struct Language {
   uint16_t id;
@@ -91,11 +98,15 @@ const Language& UserLanguage() {
   return language;
 }
 
-bool HasResources(const Language& language) {
-  namespace fs = std::filesystem;
+// The folder that holds the program's folder.
+fs::path InstallFolder() {
   std::error_code error;
-  const fs::path bin =
-      fs::read_symlink("/proc/self/exe", error).parent_path().parent_path() / "bin";
+  return fs::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+}
+
+bool HasResources(const Language& language) {
+  std::error_code error;
+  const fs::path bin = InstallFolder() / "bin";
   const auto holdsFiles = [&](const std::string& name) {
     return fs::is_directory(bin / name, error) && !fs::is_empty(bin / name, error);
   };
@@ -191,6 +202,43 @@ uint16_t ReadUILangId() { return ReadLangId(u"QARV_UILANGID"); }
 
 uint16_t ReadProductUILangId(TextView product) {
   return ReadLangId(u"QARV_" + ToUpper(product) + u"_UILANGID");
+}
+
+int GetLanguageFromCommandLine(TextView programName) {
+  if (!EqualsNoCase(programName, kInstallerName)) return 0;
+  // Each argument ends in a NUL.
+  std::ifstream commandLine("/proc/self/cmdline");
+  std::string argument;
+  std::string value;
+  while (std::getline(commandLine, argument, '\0')) {
+    if (argument != "-lang" && argument != "/lang") continue;
+    return std::getline(commandLine, value, '\0') ? ParseInt32Prefix(FromUtf8(value)) : 0;
+  }
+  return 0;
+}
+
+std::u16string LocalizeHelpPath(TextView helpFile, TextView defaultExtension) {
+  std::error_code error;
+  if (helpFile.empty() || fs::is_directory(NativeFileName(helpFile), error)) return {};
+  size_t topic = helpFile.find(u"::");
+  if (topic == TextView::npos) topic = helpFile.find(u'>');
+  topic = std::min(topic, helpFile.size());
+
+  const fs::path file = NativeFileName(helpFile.substr(0, topic));
+  fs::path name = file.filename();
+  if (!name.has_extension()) name += NativeFileName(defaultExtension);
+  const fs::path folder = file.has_parent_path() ? file.parent_path() : InstallFolder() / "help";
+  const std::string language = ToUtf8(GetUILanguageName());
+  const std::string country = ToUtf8(GetUICountryName());
+  std::vector<fs::path> places = {folder};
+  if (!language.empty()) places = {folder / (language + '-' + country), folder / language, folder};
+  for (const fs::path& place : places) {
+    const fs::path candidate = place / name;
+    if (fs::is_regular_file(candidate, error)) {
+      return FromNativeFileName(candidate.native()).append(helpFile.substr(topic));
+    }
+  }
+  return std::u16string(helpFile.substr(topic));
 }
 
 const char* SetRuntimeLocale(int category) {

@@ -43,6 +43,15 @@ bool FindLanguageByName(TextView name, uint16_t* id);
 uint16_t ReadUILangId();
 uint16_t ReadProductUILangId(TextView product);
 
+// What the process was told with "-lang" or "/lang", and 0 for any program but the installer.
+int GetLanguageFromCommandLine(TextView programName);
+
+// The file to show for a help file with a topic, such as "x.chm::/a.htm": the copy for the
+// interface language ("de-DE/x.chm", then "de/x.chm"), else the file itself. One without a folder
+// lies in the folder "help" beside the program's folder. When there is no such file, only the
+// topic.
+std::u16string LocalizeHelpPath(TextView helpFile, TextView defaultExtension);
+
 // For a host that wants the C library to follow these languages; nothing here calls them. They ask
 // for a locale such as "de_DE.UTF-8". If that is not installed they change nothing, and give null
 // or false.

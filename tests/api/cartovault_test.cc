@@ -1,12 +1,14 @@
 #include <memory>
 
 #include "catalog/locks/lock_manager.h"
+#include "tests/api/sample_datasets.h"
 #include "tests/api/vault_fixture.h"
 
 namespace TabrinxAPI {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::HasSubstr;
 using CartovaultTest = VaultTest;
 
 TEST_F(CartovaultTest, CreatingAddsTheExtensionAndNeverOverwrites) {
@@ -22,8 +24,18 @@ TEST_F(CartovaultTest, CreatingAddsTheExtensionAndNeverOverwrites) {
 
   EXPECT_EQ(CreateCartovault(PathOf("new.folder"), other), kOk);
   EXPECT_TRUE(fs::exists(m_folder.Narrow("new.folder/kvt")));
-  EXPECT_LT(OpenCartovault(PathOf("absent.kvt"), other), 0);
   EXPECT_LT(OpenCartovault(L"", other), 0);
+}
+
+TEST_F(CartovaultTest, ARefusalNamesThePathAndTheCause) {
+  TakeErrors();
+  Cartovault other;
+  EXPECT_EQ(OpenCartovault(PathOf("absent.kvt"), other), kPathNotFound);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"path specified. [" + PathOf("absent.kvt")));
+  // A file is in the way.
+  const std::wstring inFile = m_path + L"/kvt/below.kvt";
+  EXPECT_EQ(CreateCartovault(inFile, other), kFailure);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"file exists. [" + inFile));
 }
 
 TEST_F(CartovaultTest, EverySpellingOfAFolderSharesOneCatalogue) {

@@ -1,4 +1,5 @@
 // Creating, finding, renaming, moving and deleting datasets.
+#include "catalog/locks/lock_manager.h"
 #include "tests/api/sample_datasets.h"
 #include "tests/api/shape_samples.h"
 #include "tests/api/vault_fixture.h"
@@ -194,6 +195,18 @@ TEST_F(DatasetsTest, ATableFollowsItsDataset) {
   EXPECT_EQ(m_roads.GetDocumentation(text), kFailure);
 }
 
+TEST_F(DatasetsTest, ADeletionTakesOnlyTheTableAtItsPath) {
+  Run(L"CREATE TABLE Plain (ID OBJECTID)");
+  for (const wchar_t* path : {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners"}) {
+    EXPECT_EQ(m_vault.Delete(path, L"Feature Class"), kItemNotFound) << path;
+  }
+  EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
+  EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));
+  for (const wchar_t* path : {L"TRANSPORT\\roads", L"Owners", L"\\Plain"}) {
+    EXPECT_EQ(m_vault.Delete(path, L"Table"), kOk) << path;
+  }
+}
+
 TEST_F(DatasetsTest, WhatHeldADeletedTableFailsForGood) {
   const std::function<int()> deletions[] = {
       [&] { return m_vault.Delete(L"\\Transport\\Roads", L"Feature Class"); },
@@ -222,6 +235,16 @@ TEST_F(DatasetsTest, WhatHeldADeletedTableFailsForGood) {
         kOk)
         << TakeErrors();
 
+    // The locks on the old table ended with it, and its users give back none of the successor's.
+    tabrinx::LockManager neighbour{tabrinx::Path(m_vaultFolder.u16string())};
+    const auto mayChange = [&] {
+      const int result = neighbour.SetLock(u"Roads", tabrinx::LockKind::kExclusiveSchema);
+      neighbour.FreeLock(u"Roads", tabrinx::LockKind::kExclusiveSchema);
+      return result;
+    };
+    EXPECT_EQ(mayChange(), kOk);
+    ASSERT_EQ(m_roads.SetWriteLock(), kOk);
+
     int number = 0;
     std::string text;
     std::vector<FieldDef> fields;
@@ -235,6 +258,7 @@ TEST_F(DatasetsTest, WhatHeldADeletedTableFailsForGood) {
       EXPECT_EQ(result, kTableNotFound);
     }
     EXPECT_EQ(other.CloseTable(old), kOk);
+    EXPECT_EQ(mayChange(), kSchemaLockConflict);
     EXPECT_EQ(Select(L"SELECT * FROM Roads"), Lines{});
   }
 }

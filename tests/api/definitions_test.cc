@@ -137,7 +137,9 @@ TEST_F(DefinitionsTest, WhatIsGivenOutIsTakenBackAfterEveryChange) {
       {[&] { return m_roads.AddIndex(IndexDef(L"", L"Built")); }, "<Name>VYM_Built<", "Lane"},
       {[&] { return m_roads.AddIndex(Replaced(examples.index, "ByClass", "")); },
        "<Name>VYM_Class<", "Lane"},
-      {[&] { return m_roads.DisableSubtypes(); }, "Grit", "SubtypeName"},
+      {[&] { return m_roads.DisableSubtypes(); }, "Grit", "Subtype"},
+      {[&] { return m_roads.EnableSubtypes(L"Class", examples.subtype); }, "SubtypeName", "Lane"},
+      {[&] { return m_roads.DeleteField(L"Class"); }, "Grit", "Subtype"},
       {[&] { return m_roads.DeleteField(L"Surface"); }, "Built", "Surface"},
       {[&] { return m_vault.DeleteDomain(L"surfaces"); }, "Built", "Surface"},
   };
@@ -196,12 +198,17 @@ TEST_F(DefinitionsTest, ARefusalSaysWhatWasWrong) {
       {Replaced(rails, ">Class<", ">Road class<"), kFieldNameInvalid, L"[Road class]"},
       // Its path would open nothing.
       {Replaced(rails, "Rails", "Rails3\""), kTableNameInvalid, L"Rails3"},
+      {examples.featureClass, kTableExists, L"[Roads]"},
   };
   for (const auto& [definition, result, told] : cases) {
     Table table;
     EXPECT_EQ(m_vault.CreateTable(definition, L"", table), result) << definition;
     EXPECT_THAT(TakeErrors(), HasSubstr(told));
   }
+  EXPECT_EQ(m_roads.AddIndex(Replaced(examples.index, "Class", "Klass")), kFieldNotFound);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"[Klass]"));
+  EXPECT_EQ(m_vault.CreateDomain(examples.domain), kDomainExists);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"[Surfaces]"));
   std::string xml;
   ASSERT_EQ(m_vault.DeleteDomain(L"Surfaces"), kOk);
   EXPECT_EQ(m_roads.GetDefinition(xml), kDomainNotFound);

@@ -126,7 +126,10 @@ TEST_F(FeaturesTest, RectanglesFindWhatATestOfEveryBoxFinds) {
     };
     const auto search = [&] {
       for (int i = 0; i < 40; ++i) {
-        const Envelope area = box(200, 0.5);
+        Envelope area = box(200, 0.5);
+        // An open side passes all comparisons below.
+        double* const sides[] = {&area.yMin, &area.xMax, &area.yMax};
+        if (i % 4 < 3) *sides[i % 4] = NAN;
         Lines all, some;
         for (size_t id = 1; id <= boxes.size(); ++id) {
           const Envelope& b = boxes[id - 1];
@@ -210,18 +213,68 @@ TEST_F(FeaturesTest, APolylineHasNoArea) {
 
 TEST_F(FeaturesTest, ABoxThatIsLargerThanThePointsStays) {
   Make(L"F", FeatureFields(kGeometryPolyline, BinaryGrids(), true));
-  const auto line = PolyShape(kShapePolylineZ, {{{1, 1}, {2, 2}}});
-  double* values = nullptr;
-  line->GetExtent(values);
-  for (int i = 2; i < 4; ++i) Put(values, i, 9);
-  line->GetZs(values);
-  Put(values, 1, 5);
-  Insert(*line);
+  for (const ShapeType curves : {kShapeHasCurves, ShapeType{}}) {
+    const auto line = PolyShape(kShapePolylineZ | curves, {{{1, 1}, {2, 2}}});
+    double* values = nullptr;
+    line->GetExtent(values);
+    for (int i = 2; i < 4; ++i) Put(values, i, 9);
+    line->GetZs(values);
+    Put(values, 1, 5);
+    Insert(*line);
+  }
+  // Only curves can need the room.
   EXPECT_EQ(IdsIn(Envelope(7, 8, 5, 6)), Lines{L"1"});
   Envelope extent;
   ASSERT_EQ(m_table.GetExtent(extent), kOk);
   EXPECT_THAT((std::vector{extent.xMin, extent.xMax, extent.zMin, extent.zMax}),
               ElementsAre(0, 9, 0, 5));
+}
+
+// The extents of a new shape buffer are zeros.
+TEST_F(FeaturesTest, WhatAShapeLacksIsNotAtZero) {
+  for (const wchar_t* parameter :
+       {L"'UI_TEXT', 'As given'", L"'GEOMETRY_FORMAT', 'Uncompressed'"}) {
+    Run(std::wstring(L"INSERT INTO KVT_DBTune (Keyword, ParameterName, ConfigString) VALUES ") +
+        L"('PLAIN', " + parameter + L")");
+  }
+  for (const wchar_t* keyword : {L"", L"PLAIN"}) {
+    const std::vector<FieldDef> fields = FeatureFields(kGeometryPolyline, BinaryGrids(), true);
+    ASSERT_EQ(m_vault.CreateTable(L"F" + std::wstring(keyword), fields, keyword, m_table), kOk);
+    ASSERT_EQ(m_table.CreateRowObject(m_row), kOk);
+    for (const double height : {100.0, 200.0, static_cast<double>(NAN)}) {
+      const auto line = PolyShape(kShapePolylineZ, {{{5, 1}, {5, 2}}});
+      double* heights = nullptr;
+      line->GetZs(heights);
+      for (int i = 0; i < 2; ++i) Put(heights, i, height);
+      Insert(*line);
+    }
+    Insert(*PolyShape(kShapePolylineZ, {}));
+    EXPECT_EQ(IdsIn(Envelope(-1, 3, -1, 3)), Lines{});
+    Envelope extent;
+    ASSERT_EQ(m_table.GetExtent(extent), kOk);
+    EXPECT_THAT((std::vector{extent.xMin, extent.yMin, extent.zMin, extent.zMax}),
+                ElementsAre(5, 1, 100, 200));
+  }
+}
+
+TEST_F(FeaturesTest, TheBoxFollowsTheShape) {
+  Make(L"F", FeatureFields(kGeometryPolyline));
+  Insert(*PolyShape(kShapePolyline, {{{100, 100}, {200, 200}}}));
+  Fetch(L"*", 1);
+  MultiPartShapeBuffer line;
+  Point* points = nullptr;
+  ASSERT_EQ(m_row.GetGeometry(line), kOk);
+  line.GetPoints(points);
+  points[1] = {110, 110};
+  ASSERT_EQ(m_row.SetGeometry(line), kOk);
+  ASSERT_EQ(m_table.Update(m_row), kOk);
+  EXPECT_EQ(IdsIn(Envelope(150, 160, 150, 160)), Lines{});
+
+  // One side of a box that was never set holds these points.
+  for (const ShapeType curves : {ShapeType{}, kShapeHasCurves}) {
+    Insert(*PolyShape(kShapePolyline | curves, {{{0, 1}, {0, 2}}}));
+  }
+  EXPECT_EQ(IdsIn(Envelope(-1, 1, 1.25, 1.75)), (Lines{L"2", L"3"}));
 }
 
 TEST_F(FeaturesTest, ABadShapeLeavesTheRowAsItWas) {

@@ -73,6 +73,13 @@ TEST_P(TableSchemaTest, FieldsComeAndGo) {
               row.GetFields(ofRow) == kOk);
   EXPECT_THAT(Describe(ofCursor), ElementsAre(L"S 'Some text' 4(12)"));
   EXPECT_EQ(Describe(ofRow), Describe(ofCursor));
+
+  std::string definition;
+  m_table.GetDefinition(definition);
+  EXPECT_THAT(definition, testing::HasSubstr("<GlobalIDFieldName>G<"));
+  ASSERT_EQ(m_table.DeleteField(L"G"), kOk);
+  m_table.GetDefinition(definition);
+  EXPECT_THAT(definition, testing::HasSubstr("<HasGlobalID>false<"));
 }
 
 TEST_P(TableSchemaTest, AnOlderRowIsStoredByFieldNameOrRefused) {
@@ -101,6 +108,7 @@ TEST_P(TableSchemaTest, IndexesComeAndGo) {
   ASSERT_EQ(m_table.AddIndex(IndexDef(L"ByA", L"a")), kOk);
   ASSERT_EQ(m_table.AddIndex(Replaced(Documented().index, "Class", "B")), kOk);
   EXPECT_EQ(m_table.AddIndex(IndexDef(L"Both", L"A, B")), kFieldNotFound);
+  EXPECT_EQ(m_table.AddIndex(IndexDef(L"By\x01", L"A")), kInvalidArgument);
   EXPECT_THAT(Indexes(), ElementsAre(L"ByA: A", L"ByB: B"));
   EXPECT_EQ(Select(L"SELECT ID FROM T WHERE A = 3 AND B = 4"), Lines{L"2"});
 

@@ -129,6 +129,7 @@ TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
   short value = 1;
   EXPECT_TRUE(m_row.GetShort(0, value) == kUnexpected && value == 1);
   EXPECT_TRUE(m_row.GetShort(L"H", value) == kFieldNotFound && value == -32768);
+  EXPECT_EQ(m_row.SetDate(L"H", {}), kUnexpected);
 
   Make(L"H SMALLINT, S VARCHAR(2) NOT NULL, W DATE, B VARBINARY");
   EXPECT_EQ(m_row.GetShort(1, value), kFailure);

@@ -28,10 +28,12 @@ std::string WriteFieldDefinition(const Field& field) {
   return document.Save();
 }
 
-SetFieldContext::SetFieldContext(std::string_view fieldDefinition,
-                                 std::string_view storedDefinition)
+ParsedXmlDocument ParseFieldDefinition(std::string_view fieldDefinition) {
+  return ParseAndValidate(fieldDefinition, "Field");
+}
+
+SetFieldContext::SetFieldContext(const ParsedXmlDocument& given, std::string_view storedDefinition)
     : StoredDefinitionContext(storedDefinition) {
-  const ParsedXmlDocument given = ParseAndValidate(fieldDefinition, "Field");
   m_field = ReadFieldElement(given.GetRoot());
   m_domainName = ReadFieldDomainName(given.GetRoot());
   if (!WasFound()) return;
@@ -42,10 +44,9 @@ SetFieldContext::SetFieldContext(std::string_view fieldDefinition,
               AppendTypedElement(GetFieldList(), "GPFieldInfoEx", "typens:GPFieldInfoEx"));
 }
 
-AlterFieldContext::AlterFieldContext(std::string_view fieldDefinition,
+AlterFieldContext::AlterFieldContext(const ParsedXmlDocument& given,
                                      std::string_view storedDefinition)
     : StoredDefinitionContext(storedDefinition) {
-  const ParsedXmlDocument given = ParseAndValidate(fieldDefinition, "Field");
   m_fieldName = GetChildText(given.GetRoot(), "Name");
   m_aliasName = GetChildText(given.GetRoot(), "AliasName");
   m_modelName = GetChildText(given.GetRoot(), "ModelName");
@@ -81,6 +82,7 @@ DeleteFieldContext::DeleteFieldContext(TextView fieldName, std::string_view stor
   xmlNode* info = FindFieldInfo(fieldName);
   m_wasFound = info != nullptr;
   RemoveElement(info);
+  if (EqualsNoCase(GetChildText(GetRoot(), "SubtypeFieldName"), fieldName)) DropAllSubtypes();
 }
 
 }  // namespace tabrinx::XMLImplementation

@@ -17,11 +17,16 @@ namespace tabrinx::XMLImplementation {
 // that is none.
 std::string WriteFieldDefinition(const Field& field);
 
+// A caller's Field document, held against the schema. That can take long, and needs no lock.
+ParsedXmlDocument ParseFieldDefinition(std::string_view fieldDefinition);
+
 // Appends the description of a new field. An earlier one of that name goes, so the caller must have
 // made sure that the table has no such field.
 class SetFieldContext : public StoredDefinitionContext {
  public:
-  SetFieldContext(std::string_view fieldDefinition, std::string_view storedDefinition);
+  SetFieldContext(const ParsedXmlDocument& given, std::string_view storedDefinition);
+  SetFieldContext(std::string_view fieldDefinition, std::string_view storedDefinition)
+      : SetFieldContext(ParseFieldDefinition(fieldDefinition), storedDefinition) {}
 
   // Whether the definition has a list of fields. Without one nothing was added.
   bool WasFound() const { return GetFieldList() != nullptr; }
@@ -39,7 +44,9 @@ class SetFieldContext : public StoredDefinitionContext {
 // document. Those that it lacks are taken away; nothing else in it counts.
 class AlterFieldContext : public StoredDefinitionContext {
  public:
-  AlterFieldContext(std::string_view fieldDefinition, std::string_view storedDefinition);
+  AlterFieldContext(const ParsedXmlDocument& given, std::string_view storedDefinition);
+  AlterFieldContext(std::string_view fieldDefinition, std::string_view storedDefinition)
+      : AlterFieldContext(ParseFieldDefinition(fieldDefinition), storedDefinition) {}
 
   // Whether the definition describes the field.
   bool WasFound() const { return FindFieldInfo(m_fieldName) != nullptr; }
@@ -59,7 +66,7 @@ class AlterFieldContext : public StoredDefinitionContext {
   std::u16string m_defaultValue;
 };
 
-// Drops the description of a field.
+// Drops the description of a field, and all subtypes if they are told apart by that field.
 class DeleteFieldContext : public StoredDefinitionContext {
  public:
   DeleteFieldContext(TextView fieldName, std::string_view storedDefinition);

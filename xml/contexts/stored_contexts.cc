@@ -66,6 +66,12 @@ std::vector<xmlNode*> StoredDefinitionContext::GetSubtypeFieldInfos() const {
   return all;
 }
 
+void StoredDefinitionContext::DropAllSubtypes() {
+  for (const char* name : {"SubtypeFieldName", "DefaultSubtypeCode", "Subtypes"}) {
+    RemoveElement(FindChild(GetRoot(), name));
+  }
+}
+
 RegisteredTableUpdateNameAndPath::RegisteredTableUpdateNameAndPath(
     TextView catalogPath, TextView name, std::string_view storedDefinition)
     : StoredDefinitionContext(storedDefinition) {

@@ -43,6 +43,8 @@ class StoredDefinitionContext : public BaseXMLContext {
   // The Subtype elements, and the SubtypeFieldInfo elements of them all.
   std::vector<xmlNode*> GetSubtypes() const;
   std::vector<xmlNode*> GetSubtypeFieldInfos() const;
+  // Removes the subtypes, the name of their field and the default code.
+  void DropAllSubtypes();
 };
 
 // Gives a table, a feature class or a feature dataset another path and name. An empty text leaves

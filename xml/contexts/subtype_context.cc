@@ -50,12 +50,6 @@ void SubtypeContext::SetSubtypeField(TextView fieldName) {
   SetXsiType(FindOrInsertInSchemaOrder(GetRoot(), "Subtypes"), "qarv:ArrayOfSubtype");
 }
 
-void SubtypeContext::DropAllSubtypes() {
-  for (const char* name : {"SubtypeFieldName", "DefaultSubtypeCode", "Subtypes"}) {
-    RemoveElement(FindChild(GetRoot(), name));
-  }
-}
-
 int32_t SubtypeContext::CreateSubtype(std::string_view subtype) {
   const ParsedXmlDocument given = ParseAndValidate(subtype, "Subtype");
   xmlNode* list = FindChild(GetRoot(), "Subtypes");

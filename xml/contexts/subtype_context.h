@@ -25,8 +25,7 @@ class SubtypeContext : public StoredDefinitionContext {
 
   // Also makes the list of subtypes. One that is there already keeps its subtypes.
   void SetSubtypeField(TextView fieldName);
-  // Removes the subtypes, the name of their field and the default code.
-  void DropAllSubtypes();
+  using StoredDefinitionContext::DropAllSubtypes;
 
   // Appends the subtype and returns its code. Throws E_FAIL while there is no list of subtypes.
   int32_t CreateSubtype(std::string_view subtype);

@@ -58,6 +58,7 @@ class RegisteredTableContext : public StoredDefinitionContext {
     SetXsiType(element, "qarv:Fields");
     WriteFieldArray(properties, element, *fields);
     WriteIndexesElement(properties, element, *indexes);
+    UpdateGlobalIdElements(GetRoot(), *fields);
   }
 
   static void RestoreDefaultValue(xmlNode* stored, std::string_view type) {

@@ -127,6 +127,15 @@ std::string WriteUnregisteredTableDataElement(Datafile& table) {
                                /*keyword=*/{}, *table.GetSchema().fields, *indexes);
 }
 
+void UpdateGlobalIdElements(const xmlNode* root, const FieldSet& fields) {
+  const Field* globalId = FindSpecialFields(fields).globalId;
+  const auto update = [&](const char* name, std::string_view text) {
+    if (xmlNode* element = FindChild(root, name)) SetElementText(element, text);
+  };
+  update("HasGlobalID", globalId != nullptr ? "true" : "false");
+  update("GlobalIDFieldName", ToUtf8(NameOf(globalId)));
+}
+
 std::string WriteFeatureDatasetDataElement(TextView name, ISpatialReference* spatialReference) {
   if (spatialReference == nullptr) {
     throw XmlException(E_FAIL, "A feature dataset needs a spatial reference");

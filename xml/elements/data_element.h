@@ -28,6 +28,9 @@ std::string WriteNewTableDataElement(TextView path, const FieldSet& fields,
 // The definition of a table that has no item, from its file alone. The table is open and locked.
 std::string WriteUnregisteredTableDataElement(Datafile& table);
 
+// Has a table's definition name the global id that is among `fields`, or none.
+void UpdateGlobalIdElements(const xmlNode* root, const FieldSet& fields);
+
 // The definition of a feature dataset that is yet to be made, for FeatureDatasetContext. Throws
 // E_FAIL without a spatial reference.
 std::string WriteFeatureDatasetDataElement(TextView name, ISpatialReference* spatialReference);

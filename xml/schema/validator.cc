@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <utility>
+#include <vector>
 
 #include "system/objects/error_manager.h"
 #include "xml/namespaces.h"
@@ -16,13 +18,42 @@
 namespace tabrinx::XMLImplementation {
 namespace {
 
-// libxml2 calls this, so nothing may be thrown.
-void ReportSchemaError(void*, xmlError* error) noexcept try {
-  const std::u16string message = FromUtf8(error->message != nullptr ? error->message : "");
-  ReportError(kErrXmlParse, TrimSpace(message));
-} catch (const std::bad_alloc&) {
-  ReportError(kErrXmlParse);
-}
+// Records the offences against a schema that libxml2 finds. It cannot be told to stop, and takes
+// longer for each than for the one before. So after the first ones the rest of the document is
+// hidden from it, for as long as this object lives.
+class OffenceRecorder {
+ public:
+  OffenceRecorder() = default;
+  OffenceRecorder(const OffenceRecorder&) = delete;
+  OffenceRecorder& operator=(const OffenceRecorder&) = delete;
+  ~OffenceRecorder() {
+    for (const auto& [node, next] : m_hidden) node->next = next;
+  }
+
+  // libxml2 calls this, so nothing may be thrown.
+  static void Record(void* recorder, xmlError* error) noexcept try {
+    constexpr int kMostOffences = 100;
+    auto* self = static_cast<OffenceRecorder*>(recorder);
+    if (++self->m_count >= kMostOffences) self->HideAllAfter(static_cast<xmlNode*>(error->node));
+    if (self->m_count > kMostOffences) return;
+    const std::u16string message = FromUtf8(error->message != nullptr ? error->message : "");
+    ReportError(kErrXmlParse, TrimSpace(message));
+  } catch (const std::bad_alloc&) {
+    ReportError(kErrXmlParse);
+  }
+
+ private:
+  void HideAllAfter(xmlNode* node) {
+    for (; node != nullptr; node = node->parent) {
+      if (node->next == nullptr) continue;
+      m_hidden.emplace_back(node, node->next);
+      node->next = nullptr;
+    }
+  }
+
+  int m_count = 0;
+  std::vector<std::pair<xmlNode*, xmlNode*>> m_hidden;
+};
 
 // Neither the schema nor its document, to which it points, is ever freed: another thread may still
 // be validating while the process ends.
@@ -30,7 +61,8 @@ xmlSchema* CompileSchema() {
   ParsedXmlDocument document(kDefinitionsSchema);
   const std::unique_ptr<xmlSchemaParserCtxt, void (*)(xmlSchemaParserCtxt*)> parser(
       CheckAllocated(xmlSchemaNewDocParserCtxt(document.GetDocument())), xmlSchemaFreeParserCtxt);
-  xmlSchemaSetParserStructuredErrors(parser.get(), ReportSchemaError, nullptr);
+  OffenceRecorder recorder;
+  xmlSchemaSetParserStructuredErrors(parser.get(), OffenceRecorder::Record, &recorder);
   xmlSchema* schema = xmlSchemaParse(parser.get());
   if (schema == nullptr) throw XmlException(kErrXmlParse, "Unable to parse schema");
   document.Release();
@@ -41,7 +73,8 @@ bool MatchesSchema(xmlDoc* document) {
   static xmlSchema* const schema = CompileSchema();
   const std::unique_ptr<xmlSchemaValidCtxt, void (*)(xmlSchemaValidCtxt*)> validator(
       CheckAllocated(xmlSchemaNewValidCtxt(schema)), xmlSchemaFreeValidCtxt);
-  xmlSchemaSetValidStructuredErrors(validator.get(), ReportSchemaError, nullptr);
+  OffenceRecorder recorder;
+  xmlSchemaSetValidStructuredErrors(validator.get(), OffenceRecorder::Record, &recorder);
   return xmlSchemaValidateDoc(validator.get(), document) == 0;
 }
 

@@ -14,8 +14,8 @@ namespace tabrinx::XMLImplementation {
 // as its xsi:type, prefix included. The schema namespaces 10.0 and 10.1, and a root in no
 // namespace, count as 10.3. The document has the usual prefixes (see xml/tree/copy.h).
 //
-// Any other text throws E_FAIL. Each offence against the schema also leaves an error record with
-// kErrXmlParse and libxml2's message.
+// Any other text throws E_FAIL. Each of the first 100 offences against the schema also leaves an
+// error record with kErrXmlParse and libxml2's message.
 ParsedXmlDocument ParseAndValidate(std::string_view definition, std::string_view rootName,
                                    std::initializer_list<std::string_view> types = {});
 

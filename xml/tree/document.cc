@@ -5,6 +5,7 @@
 #include <libxml/xmlsave.h>
 #include <libxslt/xslt.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <limits>
 #include <mutex>
@@ -42,12 +43,28 @@ void NoteParserError(void* context, xmlError* error) {
   FirstFault::Note(static_cast<xmlParserCtxt*>(context), error->line, error->message);
 }
 
-// The parser calls this at "<!DOCTYPE name", before it reads any declaration.
-void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*) {
-  auto* parser = static_cast<xmlParserCtxt*>(context);
-  FirstFault::Note(parser, xmlSAX2GetLineNumber(parser), "A DOCTYPE is not allowed");
+void Refuse(xmlParserCtxt* parser, std::string_view message) {
+  FirstFault::Note(parser, xmlSAX2GetLineNumber(parser), message);
   parser->wellFormed = 0;
   xmlStopParser(parser);
+}
+
+// The parser calls this at "<!DOCTYPE name", before it reads any declaration.
+void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*) {
+  Refuse(static_cast<xmlParserCtxt*>(context), "A DOCTYPE is not allowed");
+}
+
+// libxml2 and its validator take time that grows with the square of these numbers.
+constexpr int kMostAttributes = 1000;
+
+void StartElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri,
+                  int namespaceCount, const xmlChar** namespaces, int attributeCount,
+                  int defaultedCount, const xmlChar** attributes) {
+  if (std::max(namespaceCount, attributeCount) <= kMostAttributes) {
+    return xmlSAX2StartElementNs(context, name, prefix, uri, namespaceCount, namespaces,
+                                 attributeCount, defaultedCount, attributes);
+  }
+  Refuse(static_cast<xmlParserCtxt*>(context), "An element has more than 1000 attributes");
 }
 
 // The converters of encodings know no parser, and print their faults unless the thread has a
@@ -89,6 +106,7 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding)
   FirstFault fault;
   parser->_private = &fault;
   parser->sax->internalSubset = RefuseDoctype;
+  parser->sax->startElementNs = StartElement;
   parser->sax->serror = NoteParserError;
   const QuietConverters quiet;
   const int options = kParserOptions | (encoding != nullptr ? XML_PARSE_IGNORE_ENC : 0);

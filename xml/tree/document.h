@@ -21,8 +21,9 @@ class ParsedXmlDocument {
   // A new document, as yet without a root.
   ParsedXmlDocument();
   // Reads UTF-8, whatever the text declares. Holds no document when the text is not well-formed,
-  // uses an undeclared prefix or has a DOCTYPE, so no entity is ever expanded and nothing is
-  // fetched. It prints and records nothing.
+  // uses an undeclared prefix, has an element with more than 1,000 attributes or declarations, or
+  // has a DOCTYPE, so no entity is ever expanded and nothing is fetched. It prints and records
+  // nothing.
   explicit ParsedXmlDocument(std::string_view xml) : ParsedXmlDocument(xml, "UTF-8") {}
   // The same for the bytes of a file, whose byte order mark or declaration names their encoding.
   static ParsedXmlDocument OfFileBytes(std::string_view bytes) { return {bytes, nullptr}; }

@@ -1,6 +1,7 @@
 #include "coordsys/database/flat_file/folder.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,6 +23,13 @@ constexpr size_t kLocationLimit = 752;
 std::string FollowLinks(const char* path) {
   char target[PATH_MAX];
   return realpath(path, target) != nullptr ? target : path;
+}
+
+// A descriptor of the folder that holds a file, or -1.
+int OpenFolderOf(const char* path) {
+  std::string folder = FollowLinks(path);
+  folder.erase(folder.rfind('/') + 1);
+  return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
 }
 
 // The descriptor of a new file beside `target`, or -1. Killed saves may have left some behind.
@@ -116,6 +124,17 @@ bool ReadBytesAt(FILE* stream, int64_t offset, size_t count, HeapString* bytes) 
   return true;
 }
 
+FolderLock::FolderLock(const char* path) : m_descriptor(OpenFolderOf(path)) {
+  if (m_descriptor >= 0) TEMP_FAILURE_RETRY(flock(m_descriptor, LOCK_EX));
+}
+
+FolderLock::~FolderLock() {
+  if (m_descriptor < 0) return;
+  // A process that was forked meanwhile has the descriptor too, and would keep the lock.
+  flock(m_descriptor, LOCK_UN);
+  close(m_descriptor);
+}
+
 int ReplaceContents(const char* path, std::string_view contents) {
   const std::string target = FollowLinks(path);
   std::string temporary;
@@ -136,9 +155,7 @@ int RemoveFile(const char* path) {
 }
 
 int SyncFolderOf(const char* path) {
-  std::string folder = FollowLinks(path);
-  folder.erase(folder.rfind('/') + 1);
-  const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const int descriptor = OpenFolderOf(path);
   if (descriptor < 0) return errno;
   // Some file systems cannot sync a folder.
   const int error = fsync(descriptor) == 0 || errno == EINVAL ? 0 : errno;

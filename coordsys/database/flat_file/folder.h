@@ -54,6 +54,19 @@ Stream OpenBytes(HeapString& bytes);
 // Appends `count` bytes from `offset` without moving the stream, so any thread may do it.
 bool ReadBytesAt(FILE* stream, int64_t offset, size_t count, HeapString* bytes);
 
+// Keeps other saves, of any process, from the folder of a file while it lives, and waits for them
+// first. Where a folder cannot be locked it keeps nobody out.
+class FolderLock {
+ public:
+  explicit FolderLock(const char* path);
+  FolderLock(const FolderLock&) = delete;
+  FolderLock& operator=(const FolderLock&) = delete;
+  ~FolderLock();
+
+ private:
+  int m_descriptor;
+};
+
 // These give 0 or an errno value. SyncFolderOf() makes what the other two did last.
 int ReplaceContents(const char* path, std::string_view contents);
 int RemoveFile(const char* path);

@@ -160,6 +160,9 @@ int kx_db_ff_store::Save(uint32_t kind, uint32_t type, kx_err* err) {
 int kx_db_ff_store::SaveFile(kx_db_ff_file& file, kx_err* err) {
   const char* path = file.path.c_str();
   if (!file.takenWhole) return Fail(err, file.name(), "holds more than was loaded from it");
+  // From the comparison until the new stamp is taken. Otherwise two savers may both find the file
+  // unchanged, and the second replaces what the first has just written.
+  const FolderLock lock(path);
   if (FileStamp::Of(path) != file.stamp) return Fail(err, file.name(), "changed since it was read");
 
   const HeapString contents = m_format.print(file, m_db.format_options);

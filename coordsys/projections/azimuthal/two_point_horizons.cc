@@ -27,9 +27,9 @@ LineMeasure Measure(LonLat from, LonLat to) {
 LonLat AntipodeOf(LonLat point) { return LonLat::Normalized(point.lon + kPi, -point.lat); }
 
 // Evenly spaced, both ends among them.
-Path PointsBetween(LonLat from, LonLat to, int count) {
+LonLatPath PointsBetween(LonLat from, LonLat to, int count) {
   const LineMeasure line = Measure(from, to);
-  Path path = {from};
+  LonLatPath path = {from};
   for (int i = 1; i < count - 1; ++i) {
     path.push_back(EndOfArc(from, line.az12, line.dist * i / (count - 1)));
   }
@@ -38,7 +38,7 @@ Path PointsBetween(LonLat from, LonLat to, int count) {
 }
 
 // The arc without its end, with more points where it swings around a pole.
-Path RefinedArc(LonLat from, LonLat to) {
+LonLatPath RefinedArc(LonLat from, LonLat to) {
   constexpr double kLongArc = 150 * kRadiansPerDegree;
   constexpr double kWidestStep = 0.25;  // degrees of longitude
   constexpr double kPointsPerDegree = 10;
@@ -46,21 +46,21 @@ Path RefinedArc(LonLat from, LonLat to) {
   double limit = 85 * kRadiansPerDegree;
   if (length > kLongArc) limit -= (kTwoPi - length - kLongArc) / 2;
 
-  const Path arc = PointsBetween(from, to, kArcPoints);
-  Path refined;
+  const LonLatPath arc = PointsBetween(from, to, kArcPoints);
+  LonLatPath refined;
   for (int i = 0; i < kArcPoints - 1; ++i) {
     const double degrees = std::fabs(LongitudeStep(arc[i], arc[i + 1])) / kRadiansPerDegree;
     const bool swings = std::fabs(arc[i].lat) > limit && degrees > kWidestStep;
-    const Path step = PointsBetween(arc[i], arc[i + 1],
-                                    swings ? TruncateToInt(degrees * kPointsPerDegree + 1) : 2);
+    const LonLatPath step = PointsBetween(
+        arc[i], arc[i + 1], swings ? TruncateToInt(degrees * kPointsPerDegree + 1) : 2);
     refined.insert(refined.end(), step.begin(), step.end() - 1);
   }
   return refined;
 }
 
 // Where a ring jumps across the antimeridian, leads it along the pole instead.
-Path CutAtAntimeridian(const Path& ring) {
-  Path cut = {ring.front()};
+LonLatPath CutAtAntimeridian(const LonLatPath& ring) {
+  LonLatPath cut = {ring.front()};
   for (size_t i = 1; i < ring.size(); ++i) {
     const LonLat point = ring[i];
     const LonLat last = cut.back();
@@ -81,8 +81,8 @@ class Band {
   explicit Band(double halfWidth) : m_halfWidth(halfWidth) {}
 
   // Around an arc that meets no pole.
-  Path Around(LonLat from, LonLat to) {
-    const Path arc = RefinedArc(from, to);
+  LonLatPath Around(LonLat from, LonLat to) {
+    const LonLatPath arc = RefinedArc(from, to);
     AddEnd(from, Measure(from, to).az12 + kHalfPi, 2 * kQuarterTurnSteps);
     for (size_t i = 0; i + 1 < arc.size(); ++i) Add(arc[i], Measure(arc[i], to).az12 - kHalfPi);
     AddEnd(to, Measure(to, from).az12 + kHalfPi, 2 * kQuarterTurnSteps);
@@ -93,7 +93,7 @@ class Band {
 
   // Around the meridian 0 from `lat` to a pole, and on to `farLat` of the opposite meridian where
   // there is one. `side` is the sign of the pole. One half is drawn, the other is its mirror image.
-  Path AlongMeridian(double side, double lat, std::optional<double> farLat) {
+  LonLatPath AlongMeridian(double side, double lat, std::optional<double> farLat) {
     const double pole = side * kHalfPi;
     const double across = side * kHalfPi;
     const LonLat besidePole = EndOfArc({0, pole}, across, m_halfWidth);
@@ -134,16 +134,16 @@ class Band {
   }
 
   double m_halfWidth;
-  Path m_path;
+  LonLatPath m_path;
 };
 
-kx_horizon* NewRing(const Path& path, double meridian, int wrap) {
+kx_horizon* NewRing(const LonLatPath& path, double meridian, int wrap) {
   RingBuilder ring(static_cast<int>(path.size()), wrap);
   for (const LonLat point : path) ring.Add({point.lon + meridian, point.lat});
   return ring.Finish();
 }
 
-int WrapOf(const Path& path, double meridian) {
+int WrapOf(const LonLatPath& path, double meridian) {
   const auto [west, east] = std::ranges::minmax(path, {}, &LonLat::lon);
   if (east.lon + meridian <= 0) return KX_WRAP_WEST;
   return west.lon + meridian < 0 ? KX_WRAP_BOTH : KX_WRAP_EAST;
@@ -158,7 +158,7 @@ kx_horizon* NewBand(const ControlPoints& points, double a) {
   LonLat to = AntipodeOf(points.first);
   const LonLat middle = AntipodeOf(points.middle);
 
-  Path path;
+  LonLatPath path;
   double meridian;
   if (IsPole(from.lat) || IsPole(to.lat)) {
     if (IsPole(from.lat)) std::swap(from, to);

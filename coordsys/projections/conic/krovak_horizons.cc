@@ -100,9 +100,7 @@ class Exclusions {
   }
 
   kx_horizon* LatitudesFromSphere(kx_horizon* list) const {
-    return ChangeLatitudes(list, [this](double lat) {
-      return m_polarCentre ? kx_lat_conformal_to_geodetic(m_e2, lat) : FromSphere(lat);
-    });
+    return ChangeLatitudes(list, [this](double lat) { return FromSphere(lat); });
   }
 
   kx_horizon* NewFarCap() const {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kFlags = KX_PROPERTY_CONVEX | KX_PROPERTY_REGULAR | KX_PROPERTY_RECTANGULAR;
 
-using AuxiliaryParameters =
+using SecantAuxiliaryParameters =
     Parameters<Optional(KX_PAR_AUXILIARY_SPHERE_TYPE), Required(KX_PAR_CENTRAL_MERIDIAN),
                Required(KX_PAR_STANDARD_PARALLEL_1)>;
 
@@ -52,7 +52,7 @@ extern constexpr ProjectionMethod kMercatorMethod = MethodOf<Mercator, SecantPar
 });
 
 extern constexpr ProjectionMethod kMercatorAuxiliarySphereMethod =
-    MethodOf<OnAuxiliarySphere<Mercator>, AuxiliaryParameters>({
+    MethodOf<OnAuxiliarySphere<Mercator>, SecantAuxiliaryParameters>({
         .equal = SameValues<KX_SLOT_CENTRAL_MERIDIAN, KX_SLOT_STANDARD_PARALLEL_1,
                             KX_SLOT_AUXILIARY_SPHERE_TYPE>,
         .horizon_gcs = kx_mercator_horizon_gcs,

@@ -6,13 +6,13 @@
 
 namespace tabrinx {
 
-kx_horizon* NewValidRing(const Path& ring, int wrap) {
+kx_horizon* NewValidRing(const LonLatPath& ring, int wrap) {
   RingBuilder builder(static_cast<int>(ring.size()), wrap);
   for (const LonLat point : ring) builder.Add(point);
   return builder.Finish();
 }
 
-kx_horizon* NewExcludedRing(const Path& ring, int wrap) {
+kx_horizon* NewExcludedRing(const LonLatPath& ring, int wrap) {
   return AsExcluded(NewValidRing(ring, wrap));
 }
 
@@ -22,7 +22,7 @@ kx_horizon* NewLine(LonLat from, LonLat to, int wrap) {
   return line;
 }
 
-kx_horizon* PartList::Finish() {
+kx_horizon* HorizonParts::Finish() {
   if (std::ranges::count(m_parts, OwnedHorizon()) > 0) return nullptr;
   const int count = static_cast<int>(m_parts.size());
   kx_horizon* list = kx_horizon_new(count);
@@ -39,20 +39,20 @@ int WrapOfMeridian(double lon, double margin) {
   return lon > 0 ? KX_WRAP_EAST : KX_WRAP_WEST;
 }
 
-int WrapOfPath(const Path& path) {
+int WrapOfPath(const LonLatPath& path) {
   if (std::ranges::none_of(path, [](LonLat point) { return point.lon > 0; })) return KX_WRAP_WEST;
   const bool west = std::ranges::any_of(path, [](LonLat point) { return point.lon < 0; });
   return west ? KX_WRAP_BOTH : KX_WRAP_EAST;
 }
 
-void AppendMeridian(Path* path, double lon, double fromLat, double toLat) {
+void AppendMeridian(LonLatPath* path, double lon, double fromLat, double toLat) {
   constexpr double kStep = 0.25 * kRadiansPerDegree;
   const int steps = StepCount(std::fabs(toLat - fromLat), kStep).value_or(0);
   const double step = std::copysign(kStep, toLat - fromLat);
   for (int i = 1; i < steps; ++i) path->push_back({lon, fromLat + i * step});
 }
 
-void AppendNotch(Path* path, double lon, double pole) {
+void AppendNotch(LonLatPath* path, double lon, double pole) {
   const double margin = std::copysign(kCutMargin, pole);
   AppendMeridian(path, lon - margin, pole, 0);
   path->push_back({lon, 0});
@@ -61,7 +61,7 @@ void AppendNotch(Path* path, double lon, double pole) {
 
 kx_horizon* NewHalfMeridianCut(double lon, double pole) {
   const double margin = std::copysign(kCutMargin, pole);
-  Path ring = {{lon, 0}};
+  LonLatPath ring = {{lon, 0}};
   AppendMeridian(&ring, lon - margin, 0, pole);
   ring.insert(ring.end(), {{lon - margin, pole}, {lon + margin, pole}});
   AppendMeridian(&ring, lon + margin, pole, 0);
@@ -72,7 +72,7 @@ kx_horizon* NewHalfMeridianCut(double lon, double pole) {
 kx_horizon* NewMeridianCut(double lon) {
   const double west = lon - kCutMargin;
   const double east = lon + kCutMargin;
-  Path ring = {{west, -kHalfPi}};
+  LonLatPath ring = {{west, -kHalfPi}};
   AppendMeridian(&ring, west, -kHalfPi, kHalfPi);
   ring.insert(ring.end(), {{west, kHalfPi}, {east, kHalfPi}});
   AppendMeridian(&ring, east, kHalfPi, -kHalfPi);
@@ -80,12 +80,12 @@ kx_horizon* NewMeridianCut(double lon) {
   return NewExcludedRing(ring, WrapOfMeridian(lon, kCutMargin));
 }
 
-Path GreatArc(LonLat from, LonLat to, int count) {
+LonLatPath GreatArc(LonLat from, LonLat to, int count) {
   std::vector<double> pairs(2 * count);
   const int written =
       kx_geodesic_densify(1, 0, from.lon, from.lat, to.lon, to.lat, pairs.data(), 0, count);
   // Nothing is written between points that coincide.
-  Path arc(count, from);
+  LonLatPath arc(count, from);
   for (int i = 0; i < written; ++i) arc[i] = {pairs[2 * i], pairs[2 * i + 1]};
   return arc;
 }

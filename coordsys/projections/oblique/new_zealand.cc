@@ -99,13 +99,13 @@ uint32_t Flags(const MapParameters& p) {
   return NearerPoleInside(p[KX_SLOT_LATITUDE_OF_ORIGIN], 70 * kRadiansPerDegree);
 }
 
-using OriginParameters =
+using GridParameters =
     Parameters<Required(KX_PAR_LONGITUDE_OF_ORIGIN), Optional(KX_PAR_LATITUDE_OF_ORIGIN)>;
 
 }  // namespace
 
 extern constexpr ProjectionMethod kNewZealandMapGridMethod =
-    MethodOf<NewZealandMapGrid, OriginParameters>({
+    MethodOf<NewZealandMapGrid, GridParameters>({
         .horizon_gcs = CapAroundOrigin<kx_horizon_cap>,
         .horizon_pcs = Outline,
         .properties = PropertiesBy<Flags>,

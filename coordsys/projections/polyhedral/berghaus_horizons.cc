@@ -19,14 +19,14 @@ int PointsAlong(double arc, double centreLat) {
   return std::max(StepCount(std::fabs(arc) / kRadiansPerDegree, step).value_or(0), 1) + 1;
 }
 
-void Shift(Path* path, double lon) {
+void Shift(LonLatPath* path, double lon) {
   for (LonLat& point : *path) point.lon += lon;
 }
 
 kx_horizon* NewPolarCuts(double meridian, double centre) {
   constexpr std::array kAroundNorth = {kArm / 2, -kArm / 2, 1.5 * kArm, -1.5 * kArm, kPi};
   constexpr std::array kAroundSouth = {0.0, kArm, -kArm, 2 * kArm, -2 * kArm};
-  PartList cuts;
+  HorizonParts cuts;
   for (const double border : centre > 0 ? kAroundNorth : kAroundSouth) {
     cuts.Add(NewHalfMeridianCut(kx_angle_normalize(meridian + border), -SignOf(centre) * kHalfPi));
   }
@@ -36,10 +36,10 @@ kx_horizon* NewPolarCuts(double meridian, double centre) {
 enum class FarEnd { kPointed, kBlunt };
 
 // The ring along both sides of an arc, pointed at its start.
-Path Strip(LonLat from, LonLat to, int count, FarEnd farEnd) {
-  const Path arc = GreatArc(from, to, count);
-  Path ring = {from};
-  Path right = {from};
+LonLatPath Strip(LonLat from, LonLat to, int count, FarEnd farEnd) {
+  const LonLatPath arc = GreatArc(from, to, count);
+  LonLatPath ring = {from};
+  LonLatPath right = {from};
   for (int i = 1; i < (farEnd == FarEnd::kBlunt ? count : count - 1); ++i) {
     const double back = AzimuthOfArc(arc[i], arc[i - 1]);
     ring.push_back(EndOfArc(arc[i], kx_angle_normalize(back + kHalfPi), kHalfWidth));
@@ -51,7 +51,7 @@ Path Strip(LonLat from, LonLat to, int count, FarEnd farEnd) {
 }
 
 // Carries the longitudes that have crossed the antimeridian on beyond it.
-Path KeptOnSide(Path path, double side) {
+LonLatPath KeptOnSide(LonLatPath path, double side) {
   for (LonLat& point : path) {
     if (SignOf(point.lon) != side) point.lon += side * kTwoPi;
   }
@@ -61,7 +61,8 @@ Path KeptOnSide(Path path, double side) {
 // One of the four cuts that follow no meridian.
 kx_horizon* NewSlantedCut(double meridian, double centreLat, double azimuth, int count) {
   const LonLat start = EndOfArc({0, centreLat}, azimuth, kHalfPi);
-  Path ring = KeptOnSide(Strip(start, {kPi, -centreLat}, count, FarEnd::kBlunt), SignOf(azimuth));
+  LonLatPath ring =
+      KeptOnSide(Strip(start, {kPi, -centreLat}, count, FarEnd::kBlunt), SignOf(azimuth));
   Shift(&ring, meridian);
   const double middle = ring[0].lon + LongitudeStep(ring[0], ring[count - 1]) / 2;
   if (std::fabs(middle) > kPi) Shift(&ring, -std::copysign(kTwoPi, middle));
@@ -73,7 +74,7 @@ kx_horizon* NewSlantedCut(double meridian, double centreLat, double azimuth, int
 
 // Over two turns of longitude, so that it needs no wrap code.
 kx_horizon* NewNorthPoleBand() {
-  Path ring;
+  LonLatPath ring;
   for (int lon = 360; lon >= -360; --lon) {
     ring.push_back({lon * kRadiansPerDegree, kHalfPi - kCutMargin});
   }
@@ -82,7 +83,7 @@ kx_horizon* NewNorthPoleBand() {
 }
 
 kx_horizon* NewAntipodeCircle(LonLat antipode, double shift) {
-  Path ring;
+  LonLatPath ring;
   for (int degrees = 0; degrees < 360; ++degrees) {
     LonLat point = EndOfArc(antipode, kx_angle_normalize(degrees * kRadiansPerDegree), kHalfWidth);
     if (point.lon < -kHalfPi) point.lon += kTwoPi;
@@ -101,8 +102,8 @@ kx_horizon* NewObliqueCuts(double meridian, double centre, double lat) {
   // From a southern centre the cut to the north crosses the pole, and is split there.
   const bool southern = lat < 0;
 
-  PartList cuts;
-  Path farSide =
+  HorizonParts cuts;
+  LonLatPath farSide =
       KeptOnSide(Strip({kPi, southern ? kHalfPi : kHalfPi - lat}, antipode,
                        southern ? PointsAlong(kHalfPi + lat, centre) : count, FarEnd::kBlunt),
                  1);
@@ -112,7 +113,7 @@ kx_horizon* NewObliqueCuts(double meridian, double centre, double lat) {
     cuts.Add(NewSlantedCut(meridian, lat, azimuth, count));
   }
   if (southern) {
-    Path nearSide =
+    LonLatPath nearSide =
         Strip({0, kHalfPi + lat}, {0, kHalfPi}, PointsAlong(lat, centre), FarEnd::kPointed);
     Shift(&nearSide, meridian);
     cuts.Add(NewExcludedRing(nearSide, wrap));
@@ -123,8 +124,8 @@ kx_horizon* NewObliqueCuts(double meridian, double centre, double lat) {
 }
 
 // From tip to tip, clockwise on the map.
-Path PolarOutline() {
-  Path ring;
+LonLatPath PolarOutline() {
+  LonLatPath ring;
   for (int arm = 0; arm < 5; ++arm) {
     ring.push_back({-arm * kArm, -kHalfPi});
     AppendNotch(&ring, -(arm + 0.5) * kArm, -kHalfPi);
@@ -134,14 +135,14 @@ Path PolarOutline() {
 }
 
 // The same along the sides of the strips.
-Path ObliqueOutline(const MeridianArc& sphere, int count) {
-  const Path meridian = GreatArc({0, -kHalfPi}, {0, 0}, count);
-  Path side;
+LonLatPath ObliqueOutline(const MeridianArc& sphere, int count) {
+  const LonLatPath meridian = GreatArc({0, -kHalfPi}, {0, 0}, count);
+  LonLatPath side;
   for (int i = 1; i < count - 1; ++i) {
     const LonLat point = EndOfArc(meridian[i], kHalfPi, kHalfWidth);
     side.push_back({point.lon, sphere.FromSphere(point.lat)});
   }
-  Path ring;
+  LonLatPath ring;
   for (int arm = 0; arm < 5; ++arm) {
     const double border = kPi - arm * kArm;
     ring.push_back({border + kArm / 2, -kHalfPi});
@@ -170,9 +171,9 @@ kx_horizon* BerghausRegion(const double* spheroid, double* values) {
 kx_horizon* BerghausOutline(const double* spheroid, double* values) {
   const MapParameters p(spheroid, values);
   const double centre = p[KX_SLOT_LATITUDE_OF_ORIGIN];
-  const Path ring = IsPole(centre)
-                        ? PolarOutline()
-                        : ObliqueOutline(MeridianArc(p.a, p.e2), PointsAlong(kHalfPi, centre));
+  const LonLatPath ring =
+      IsPole(centre) ? PolarOutline()
+                     : ObliqueOutline(MeridianArc(p.a, p.e2), PointsAlong(kHalfPi, centre));
   return ProjectOutline<BerghausStar>(NewValidRing(ring), AroundNorthPole(p));
 }
 

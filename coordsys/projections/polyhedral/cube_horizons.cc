@@ -12,20 +12,20 @@ namespace {
 constexpr double kCapSide = kCubeEdge + kCutMargin;
 constexpr double kBandSide = kCubeEdge - kCutMargin;
 
-void AppendReversed(Path* path, const Path& more) {
+void AppendReversed(LonLatPath* path, const LonLatPath& more) {
   path->insert(path->end(), more.rbegin(), more.rend());
 }
 
 // Appends the quarter turns from `first` to `last`, either way, on one parallel.
-void AppendQuarters(Path* path, int first, int last, double lat) {
+void AppendQuarters(LonLatPath* path, int first, int last, double lat) {
   const int step = last < first ? -1 : 1;
   for (int i = first; i != last + step; i += step) path->push_back({i * kHalfPi, lat});
 }
 
 // In the next two, longitudes count from the antimeridian.
 // Around the cut of a cap on `face`, from west of the cut across the band to east of it.
-Path AroundCapCut(int face, double pole) {
-  Path path = {{-kCutMargin, pole * (face < 3 ? kBandSide : kCapSide)}};
+LonLatPath AroundCapCut(int face, double pole) {
+  LonLatPath path = {{-kCutMargin, pole * (face < 3 ? kBandSide : kCapSide)}};
   if (face < 3) AppendQuarters(&path, -1, face - 3, pole * kBandSide);
   AppendQuarters(&path, face - 3, face, pole * kCapSide);
   if (face > 0) AppendQuarters(&path, face, 1, pole * kBandSide);
@@ -34,9 +34,9 @@ Path AroundCapCut(int face, double pole) {
 }
 
 // Around all that is cut east of the antimeridian.
-Path AroundEasternCuts(int north, int south) {
+LonLatPath AroundEasternCuts(int north, int south) {
   const auto aroundBranch = [](int face, double pole) {
-    Path path = {{-kCutMargin / 2, pole * kCapSide}};
+    LonLatPath path = {{-kCutMargin / 2, pole * kCapSide}};
     if (face > 0) {
       AppendQuarters(&path, 1, face, pole * kCapSide);
       AppendQuarters(&path, face, 1, pole * kBandSide);
@@ -44,14 +44,14 @@ Path AroundEasternCuts(int north, int south) {
     path.push_back({kCutMargin, pole * (face > 0 ? kBandSide : kCapSide)});
     return path;
   };
-  Path ring = aroundBranch(north, 1);
+  LonLatPath ring = aroundBranch(north, 1);
   AppendReversed(&ring, aroundBranch(south, -1));
   ring.push_back(ring.front());
   return ring;
 }
 
 // For cuts that reach over at most one turn.
-void AddOneRing(PartList* parts, const CubeLayout& layout, double antimeridian) {
+void AddOneRing(HorizonParts* parts, const CubeLayout& layout, double antimeridian) {
   const double east = std::max(layout.north, layout.south) * kHalfPi;
   const double west = (3 - std::min(layout.north, layout.south)) * kHalfPi;
   const double reach = (west + east) / 2;
@@ -60,7 +60,7 @@ void AddOneRing(PartList* parts, const CubeLayout& layout, double antimeridian) 
   const int wrap = (middle - kTwoPi + reach > -kTwoPi ? KX_WRAP_EAST : KX_WRAP_NONE) |
                    (kTwoPi > middle + kTwoPi - reach ? KX_WRAP_WEST : KX_WRAP_NONE);
 
-  Path ring = AroundCapCut(layout.north, 1);
+  LonLatPath ring = AroundCapCut(layout.north, 1);
   AppendReversed(&ring, AroundCapCut(layout.south, -1));
   ring.push_back(ring.front());
   for (LonLat& point : ring) point.lon += antimeridian;
@@ -68,28 +68,28 @@ void AddOneRing(PartList* parts, const CubeLayout& layout, double antimeridian) 
 }
 
 // One ring at each end of the band. The second is the first of the net turned upside down.
-void AddTwoRings(PartList* parts, const CubeLayout& layout, double antimeridian) {
+void AddTwoRings(HorizonParts* parts, const CubeLayout& layout, double antimeridian) {
   double meridian = antimeridian + kPi;
   if (meridian >= kPi) meridian -= kTwoPi;
   const int wrap = IsHalfTurn(meridian) ? WrapOfMeridian(meridian) : KX_WRAP_BOTH;
 
-  Path western = AroundEasternCuts(layout.north, layout.south);
+  LonLatPath western = AroundEasternCuts(layout.north, layout.south);
   for (LonLat& point : western) point.lon = meridian + (point.lon - kPi);
   parts->Add(NewExcludedRing(western, wrap));
-  Path eastern = AroundEasternCuts(3 - layout.south, 3 - layout.north);
+  LonLatPath eastern = AroundEasternCuts(3 - layout.south, 3 - layout.north);
   for (LonLat& point : eastern) point = {meridian + (kPi - point.lon), -point.lat};
   parts->Add(NewExcludedRing(eastern, wrap));
 }
 
 // The four meridians along the diagonals of a cap, beginning with the one at `first`.
-void AddDiagonalMeridians(PartList* parts, double first, double south, double north) {
+void AddDiagonalMeridians(HorizonParts* parts, double first, double south, double north) {
   for (int i = 0; i < 4; ++i) {
     const double lon = kx_angle_normalize(first + i * kHalfPi);
     parts->Add(NewLine({lon, south}, {lon, north}, WrapOfMeridian(lon)));
   }
 }
 
-void AddHinge(PartList* parts, double meridian, int face, double lat) {
+void AddHinge(HorizonParts* parts, double meridian, int face, double lat) {
   double west = kx_angle_normalize(WestOfFace(face) + meridian);
   if (west + kCubeEdge > kPi) west -= kTwoPi;
   parts->Add(
@@ -97,24 +97,24 @@ void AddHinge(PartList* parts, double meridian, int face, double lat) {
 }
 
 // Horizon parts hold points of the plane as they hold those of the globe: x for the longitude.
-Path Scaled(Path path, double radius, XY origin = {0, 0}) {
+LonLatPath Scaled(LonLatPath path, double radius, XY origin = {0, 0}) {
   for (LonLat& point : path) point = {radius * point.lon + origin.x, radius * point.lat + origin.y};
   return path;
 }
 
 // The corners of the square around a pole, the lower left and the upper right.
-Path CapCorners(const CubeLayout& layout, double pole, double reach) {
+LonLatPath CapCorners(const CubeLayout& layout, double pole, double reach) {
   const LonLat middle = {MiddleOfFace(layout.FaceOf(pole)), pole * kHalfPi};
   return {{middle.lon - reach, middle.lat - reach}, {middle.lon + reach, middle.lat + reach}};
 }
 
-void AddDiagonals(PartList* parts, const Path& corners) {
+void AddDiagonals(HorizonParts* parts, const LonLatPath& corners) {
   parts->Add(NewLine(corners[0], corners[1]));
   parts->Add(NewLine({corners[0].lon, corners[1].lat}, {corners[1].lon, corners[0].lat}));
 }
 
-Path NetOutline(const CubeLayout& layout) {
-  Path ring;
+LonLatPath NetOutline(const CubeLayout& layout) {
+  LonLatPath ring;
   for (const int pole : {1, -1}) {
     // Eastward along the top, westward along the bottom.
     const int capAt = pole > 0 ? layout.north : 3 - layout.south;
@@ -134,7 +134,7 @@ bool HasFaces(const MapParameters& p) {
          IsNearZero(kx_angle_normalize(p[KX_SLOT_CENTRAL_MERIDIAN]));
 }
 
-Path Band() {
+LonLatPath Band() {
   return {{-kPi, -kCubeEdge},
           {-kPi, kCubeEdge},
           {kPi, kCubeEdge},
@@ -147,7 +147,7 @@ Path Band() {
 kx_horizon* CubeRegion(const double* spheroid, double* values) {
   const CubeLayout layout(MapParameters(spheroid, values));
   const double meridian = kx_angle_normalize(values[KX_SLOT_CENTRAL_MERIDIAN]);
-  PartList parts;
+  HorizonParts parts;
   if (layout.onlyPole) {
     const double south = layout.onlyPole > 0 ? 0 : -kHalfPi;
     const double reach = kTwoPi + kCutMargin;
@@ -172,9 +172,9 @@ kx_horizon* CubeRegion(const double* spheroid, double* values) {
 kx_horizon* CubeOutline(const double* spheroid, double* values) {
   const MapParameters p(spheroid, values);
   const CubeLayout layout(p);
-  PartList parts;
+  HorizonParts parts;
   if (layout.onlyPole) {
-    const Path corners = Scaled(CapCorners(layout, layout.onlyPole, kHalfPi), p.a);
+    const LonLatPath corners = Scaled(CapCorners(layout, layout.onlyPole, kHalfPi), p.a);
     parts.Add(NewBoxHorizon(corners[0], corners[1], KX_WRAP_NONE));
     AddDiagonals(&parts, corners);
     return parts.Finish();
@@ -188,7 +188,7 @@ kx_horizon* CubeOutline(const double* spheroid, double* values) {
 // Both lists hold the band, then the four triangles of each cap from west to east.
 kx_horizon* CubeFacesOnGlobe(const double* spheroid, double* values) {
   if (!HasFaces(MapParameters(spheroid, values))) return nullptr;
-  PartList parts;
+  HorizonParts parts;
   parts.Add(NewValidRing(Band(), KX_WRAP_BOTH));
   for (const int pole : {1, -1}) {
     for (int face = 0; face < 4; ++face) {
@@ -209,7 +209,7 @@ kx_horizon* CubeFacesOnMap(const double* spheroid, double* values) {
   if (!HasFaces(p)) return nullptr;
   const CubeLayout layout(p);
   const XY origin = {p[KX_SLOT_FALSE_EASTING], p[KX_SLOT_FALSE_NORTHING]};
-  PartList parts;
+  HorizonParts parts;
   parts.Add(NewValidRing(Scaled(Band(), p.a, origin)));
   for (const int pole : {1, -1}) {
     const LonLat middle = {MiddleOfFace(layout.FaceOf(pole)), pole * kHalfPi};

@@ -58,12 +58,12 @@ double LongitudeOf(int corner) {
 }
 
 // With a point every quarter degree.
-Path Edge(int from, int to) {
+LonLatPath Edge(int from, int to) {
   const LonLat start = SpherePoint(std::abs(from));
   const LonLat end = SpherePoint(std::abs(to));
   double arc;
   kx_geodesic_inverse(1, 0, start.lon, start.lat, end.lon, end.lat, &arc, nullptr, nullptr);
-  Path edge = GreatArc(start, end, StepCount(arc / kRadiansPerDegree, 0.25).value_or(1) + 1);
+  LonLatPath edge = GreatArc(start, end, StepCount(arc / kRadiansPerDegree, 0.25).value_or(1) + 1);
 
   // The longitude of a pole, and the side of the antimeridian, are the ring's to choose.
   const double lon = LongitudeOf(AtPole(from) ? to : from);
@@ -72,11 +72,11 @@ Path Edge(int from, int to) {
   return edge;
 }
 
-Path Ring(Corners corners) {
-  Path ring;
+LonLatPath Ring(Corners corners) {
+  LonLatPath ring;
   LonLat end = {};
   for (const int* corner = corners.begin(); corner + 1 != corners.end(); ++corner) {
-    const Path edge = Edge(corner[0], corner[1]);
+    const LonLatPath edge = Edge(corner[0], corner[1]);
     ring.insert(ring.end(), edge.begin(), edge.end() - 1);
     end = edge.back();
   }
@@ -93,7 +93,7 @@ Path Ring(Corners corners) {
 template <class NewPart>
 kx_horizon* NewFaces(const MapParameters& p, NewPart newPart) {
   const int chosen[] = {OptionOf(p)};
-  PartList parts;
+  HorizonParts parts;
   for (const int piece : chosen[0] == kWholeNet ? std::span<const int>(kPiecesOfNet) : chosen) {
     const PieceRings& rings = *std::ranges::find(kRings, piece, &PieceRings::option);
     parts.Add(newPart(piece, rings.first));
@@ -106,7 +106,7 @@ kx_horizon* NewFaces(const MapParameters& p, NewPart newPart) {
 
 kx_horizon* FacesOnGlobe(const double* spheroid, double* values) {
   return NewFaces(MapParameters(spheroid, values), [](int, Corners corners) {
-    const Path ring = Ring(corners);
+    const LonLatPath ring = Ring(corners);
     return NewValidRing(ring, WrapOfPath(ring));
   });
 }
@@ -114,7 +114,7 @@ kx_horizon* FacesOnGlobe(const double* spheroid, double* values) {
 kx_horizon* FacesOnMap(const double* spheroid, double* values) {
   const MapParameters p(spheroid, values);
   return NewFaces(p, [&p](int piece, Corners corners) {
-    Path ring = Ring(corners);
+    LonLatPath ring = Ring(corners);
     // The second point at a pole falls onto the first. Face 6 whole is one point short as well.
     if (AtPole(*corners.begin()) || piece == kHalvedFace) ring.erase(ring.end() - 2);
     // With the piece as its Option the map keeps the points of its edge from the neighbours.

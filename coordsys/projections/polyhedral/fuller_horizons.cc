@@ -53,7 +53,7 @@ constexpr NetCorner kNetCorners[] = {
     {20, 150, 240}, {23, 135, 90}, {22, 30, 60},    {19, 15, 270},  {12, -15, 30}, {13, -30, 300},
     {6, -30, 60},   {7, -30, 300}};
 
-void Unwrap(Path* ring, Unwrapping unwrapping) {
+void Unwrap(LonLatPath* ring, Unwrapping unwrapping) {
   for (LonLat& point : *ring) {
     if (unwrapping == kEastward && point.lon < 0) point.lon += kTwoPi;
     if (unwrapping == kWestward && point.lon > 0) point.lon -= kTwoPi;
@@ -62,8 +62,8 @@ void Unwrap(Path* ring, Unwrapping unwrapping) {
 
 kx_horizon* NewCut(const Cut& cut) {
   constexpr double kHalfWidth = 50.0 / 6378137;  // 50 metres on the Earth
-  const Path arc = GreatArc(SpherePoint(cut.from), SpherePoint(cut.to), kPointsPerEdge);
-  Path ring;
+  const LonLatPath arc = GreatArc(SpherePoint(cut.from), SpherePoint(cut.to), kPointsPerEdge);
+  LonLatPath ring;
   const auto appendHalfCircle = [&ring](LonLat end, LonLat otherEnd) {
     constexpr int kSteps = 12;
     const double right = AzimuthOfArc(end, otherEnd) + kHalfPi;
@@ -72,7 +72,7 @@ kx_horizon* NewCut(const Cut& cut) {
   };
 
   appendHalfCircle(arc.front(), arc.back());
-  Path rightSide = {ring.front()};
+  LonLatPath rightSide = {ring.front()};
   for (int i = 1; i < kPointsPerEdge - 1; ++i) {
     const double ahead = AzimuthOfArc(arc[i], arc.back());
     ring.push_back(EndOfArc(arc[i], ahead - kHalfPi, kHalfWidth));
@@ -89,11 +89,11 @@ kx_horizon* NewCut(const Cut& cut) {
 }
 
 // Without a closing point.
-Path EdgeOf(const Piece& piece) {
-  Path ring;
+LonLatPath EdgeOf(const Piece& piece) {
+  LonLatPath ring;
   for (int i = 0; i < piece.cornerCount; ++i) {
     const LonLat next = SpherePoint(piece.spherePoints[(i + 1) % piece.cornerCount]);
-    const Path arc = GreatArc(SpherePoint(piece.spherePoints[i]), next, kPointsPerEdge);
+    const LonLatPath arc = GreatArc(SpherePoint(piece.spherePoints[i]), next, kPointsPerEdge);
     ring.insert(ring.end(), arc.begin(), arc.end() - 1);
   }
   return ring;
@@ -101,7 +101,7 @@ Path EdgeOf(const Piece& piece) {
 
 // The edge of a face around a pole (1 or -1) twice over, from a turn east of its last point before
 // longitude 0 to a turn west of it, or the other way round in the south, and back along the pole.
-Path AroundPole(Path edge, double pole) {
+LonLatPath AroundPole(LonLatPath edge, double pole) {
   const auto beyond =
       std::ranges::find_if(edge, [pole](LonLat point) { return pole * point.lon < 0; });
   std::ranges::rotate(edge, beyond - 1);
@@ -110,7 +110,7 @@ Path AroundPole(Path edge, double pole) {
   for (LonLat& point : edge) {
     if (pole * point.lon <= pole * start.lon) point.lon += turn;
   }
-  Path ring = edge;
+  LonLatPath ring = edge;
   for (const LonLat point : edge) ring.push_back({point.lon - turn, point.lat});
   ring.insert(ring.end(), {{start.lon - turn, start.lat},
                            {start.lon - turn, pole * kHalfPi},
@@ -120,7 +120,7 @@ Path AroundPole(Path edge, double pole) {
 }
 
 kx_horizon* NewPieceRegion(const Piece& piece) {
-  Path ring = EdgeOf(piece);
+  LonLatPath ring = EdgeOf(piece);
   if (piece.unwrapping == kAroundNorthPole) return NewValidRing(AroundPole(ring, 1));
   if (piece.unwrapping == kAroundSouthPole) return NewValidRing(AroundPole(ring, -1));
   ring.push_back(ring.front());
@@ -129,10 +129,10 @@ kx_horizon* NewPieceRegion(const Piece& piece) {
 }
 
 // A little inside the edge of the net, and in an arc around each corner that points inward.
-Path NetOutline(double radius) {
+LonLatPath NetOutline(double radius) {
   constexpr double kArcStep = 7.5;  // degrees
   const double inset = radius < 1e3 ? 0.01 : radius < 1e7 ? 0.1 : 1.0;
-  Path ring;
+  LonLatPath ring;
   for (const NetCorner& corner : kNetCorners) {
     const auto append = [&](double degrees, double distance) {
       const XY point = NetPoint(corner.point);
@@ -150,8 +150,8 @@ Path NetOutline(double radius) {
   return ring;
 }
 
-Path PieceOutline(const Piece& piece, double radius) {
-  Path ring;
+LonLatPath PieceOutline(const Piece& piece, double radius) {
+  LonLatPath ring;
   for (int i = 0; i < piece.cornerCount; ++i) {
     const XY point = NetPoint(piece.netPoints[i]);
     ring.push_back({radius * point.x, radius * point.y});
@@ -163,7 +163,7 @@ Path PieceOutline(const Piece& piece, double radius) {
 
 kx_horizon* Region(const double* spheroid, double* values) {
   if (const Piece* piece = PieceOf(MapParameters(spheroid, values))) return NewPieceRegion(*piece);
-  PartList cuts;
+  HorizonParts cuts;
   for (const Cut& cut : kCuts) cuts.Add(NewCut(cut));
   return cuts.Finish();
 }
@@ -171,7 +171,7 @@ kx_horizon* Region(const double* spheroid, double* values) {
 kx_horizon* Outline(const double* spheroid, double* values) {
   const MapParameters p(spheroid, values);
   const Piece* piece = PieceOf(p);
-  Path ring = piece ? PieceOutline(*piece, p.a) : NetOutline(p.a);
+  LonLatPath ring = piece ? PieceOutline(*piece, p.a) : NetOutline(p.a);
   ring.push_back(ring.front());
   return NewValidRing(ring);
 }

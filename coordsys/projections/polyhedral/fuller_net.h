@@ -22,9 +22,6 @@ inline constexpr int kWesternHalf = 206;
 inline constexpr int kTwoThirds = 117;
 inline constexpr int kOneThird = 217;
 
-// The arc along an edge, and the side of a flat triangle.
-inline constexpr double kEdgeArc = 1.1071487177940904;
-
 // Every corner and centre of a triangle of the net lies on a grid, in quarters of a triangle's side
 // and sixths of its height.
 struct GridPoint {

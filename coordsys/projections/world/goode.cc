@@ -97,7 +97,7 @@ kx_horizon* Region(const double* spheroid, double* values) {
   const int mode = ModeOf(MapParameters(spheroid, values));
   if (mode == kUninterrupted) return kx_horizon_world(spheroid, values);
   const double meridian = kx_angle_normalize(values[KX_SLOT_CENTRAL_MERIDIAN]);
-  PartList cuts;
+  HorizonParts cuts;
   cuts.Add(NewMeridianCut(kx_angle_normalize(meridian + kPi)));
   for (const double pole : {kHalfPi, -kHalfPi}) {
     for (const Lobe& lobe : (pole > 0 ? kModes[mode].north : kModes[mode].south).subspan(1)) {
@@ -110,7 +110,7 @@ kx_horizon* Region(const double* spheroid, double* values) {
 
 // Clockwise from the pole of the south-western lobe.
 kx_horizon* NewLobesOutline(const Lobes& lobes) {
-  Path ring = {{lobes.south.front().meridian * kRadiansPerDegree, -kHalfPi}};
+  LonLatPath ring = {{lobes.south.front().meridian * kRadiansPerDegree, -kHalfPi}};
   AppendMeridian(&ring, -kPi + kCutMargin, -kHalfPi, kHalfPi);
   for (size_t i = 0; i < lobes.north.size(); ++i) {
     if (i > 0) AppendNotch(&ring, lobes.north[i].west * kRadiansPerDegree, kHalfPi);

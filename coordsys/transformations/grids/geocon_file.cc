@@ -145,14 +145,7 @@ std::optional<GridCut> Clip(kx_geocon& grid, const double* extent) {
   const DegreeBox box = {extent[1], extent[0], extent[3], extent[2]};
   const auto equal = [](double a, double b) { return kx_double_eq(a, b, KX_GEOCON_TOLERANCE); };
   if (equal(box.south, box.north) || equal(box.west, box.east)) return GridCut{};
-  const auto overlaps = [](const GridAxis& axis, double low, double high) {
-    return low < high && IsBelow(low, axis.max, KX_GEOCON_TOLERANCE) &&
-           IsBelow(axis.min, high, KX_GEOCON_TOLERANCE);
-  };
-  if (!overlaps(grid.lat, box.south, box.north) || !overlaps(grid.lon, box.west, box.east)) {
-    return std::nullopt;
-  }
-  return GridCut{grid.lon.Clip(box.west, box.east), grid.lat.Clip(box.south, box.north)};
+  return ClipToBox(grid.lon, grid.lat, box, KX_GEOCON_TOLERANCE);
 }
 
 int LoadBinary(kx_geocon& grid, const double* extent) {

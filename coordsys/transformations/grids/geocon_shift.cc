@@ -26,7 +26,8 @@ int WindowStart(double position, int count, int size) {
   return position - start < 0.5 && start >= 1 ? start - 1 : start;
 }
 
-GridShift ShiftAt(const kx_geocon& grid, int mode, Vector3 point) {
+// Without heights those of the nodes do not matter, and may be missing.
+GridShift ShiftAt(const kx_geocon& grid, int mode, bool withHeight, Vector3 point) {
   const int size = WindowSize(grid, mode);
   double x = grid.lon.PositionOf(point.x);
   double y = grid.lat.PositionOf(point.y);
@@ -50,7 +51,7 @@ GridShift ShiftAt(const kx_geocon& grid, int mode, Vector3 point) {
   const auto& [lat, lon, height] = windows;
   return GridShift::Of({SurfaceThrough(lon, size, x, y) / grid.horz_scale,
                         SurfaceThrough(lat, size, x, y) / grid.horz_scale,
-                        SurfaceThrough(height, size, x, y) / grid.vert_scale});
+                        withHeight ? SurfaceThrough(height, size, x, y) / grid.vert_scale : 0});
 }
 
 // Leaves both -180 and 180 as they are.
@@ -60,6 +61,17 @@ double Normalized(double lon) {
   return inRange ? lon : std::remainder(lon, 360);
 }
 
+// The longitude in the turn of 360 degrees in which the grid holds it, or else reaches it.
+double LongitudeOn(const GridAxis& axis, double lon) {
+  for (const double turn : kTurns) {
+    if (axis.min <= lon + turn && lon + turn <= axis.max) return lon + turn;
+  }
+  for (const double turn : kTurns) {
+    if (axis.Reaches(lon + turn, KX_GEOCON_TOLERANCE)) return lon + turn;
+  }
+  return lon;
+}
+
 // `move` gives the new place of a point in degrees, or nothing.
 template <class Move>
 int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, int n,
@@ -67,8 +79,8 @@ int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, i
   if (!grid || !points) return 0;
   int count = 0;
   for (int i = 0; i < n; ++i, points += 2) {
-    const Vector3 point = {Normalized(points[0] * angleFactor), points[1] * angleFactor,
-                           heights ? heights[i] * heightFactor : 0};
+    const Vector3 point = {LongitudeOn(grid->lon, Normalized(points[0] * angleFactor)),
+                           points[1] * angleFactor, heights ? heights[i] * heightFactor : 0};
     if (!grid->lon.Reaches(point.x, KX_GEOCON_TOLERANCE) ||
         !grid->lat.Reaches(point.y, KX_GEOCON_TOLERANCE)) {
       continue;
@@ -87,15 +99,18 @@ int MovePoints(const kx_geocon* grid, double angleFactor, double heightFactor, i
 
 int kx_geocon_forward(const kx_geocon* grid, int mode, double angleFactor, double heightFactor,
                       int n, double* points, double* heights) {
-  const auto move = [&](Vector3 point) { return Shifted(point, ShiftAt(*grid, mode, point)); };
+  const auto move = [&](Vector3 point) {
+    return Shifted(point, ShiftAt(*grid, mode, heights != nullptr, point));
+  };
   return MovePoints(grid, angleFactor, heightFactor, n, points, heights, move);
 }
 
 int kx_geocon_inverse(const kx_geocon* grid, int mode, double angleFactor, double heightFactor,
                       int n, double* points, double* heights) {
   const auto move = [&](Vector3 target) {
-    return FindOrigin(target, KX_GEOCON_TOLERANCE,
-                      [&](Vector3 point) { return ShiftAt(*grid, mode, point); });
+    return FindOrigin(target, KX_GEOCON_TOLERANCE, [&](Vector3 point) {
+      return ShiftAt(*grid, mode, heights != nullptr, point);
+    });
   };
   return MovePoints(grid, angleFactor, heightFactor, n, points, heights, move);
 }

@@ -209,23 +209,35 @@ std::optional<DegreeBox> DegreeBox::Of(const kx_extent* extent) {
                    extent->rlon * degrees + extent->primem, extent->nlat * degrees};
 }
 
-std::optional<GridCut> ClipToExtent(GridAxis& lon, GridAxis& lat, const kx_extent* extent) {
-  std::optional<DegreeBox> box = DegreeBox::Of(extent);
-  if (!box) return GridCut{};
-  if (box->east < box->west) box->east += 360;  // It crosses the antimeridian.
+std::optional<DegreeBox> TurnedTo(const GridAxis& lon, DegreeBox box, double tolerance) {
+  if (box.east < box.west) box.east += 360;
 
   // A box across the seam of a global grid overlaps it twice, and then all between stays too.
   double west = kx_infinity(1);
   double east = kx_infinity(-1);
-  for (const double turn : {-360, 0, 360}) {
-    if (!(box->west + turn < lon.max && lon.min < box->east + turn)) continue;
-    west = std::min(west, box->west + turn);
-    east = std::max(east, box->east + turn);
+  for (const double turn : kTurns) {
+    const bool overlaps = IsBelow(box.west + turn, lon.max, tolerance) &&
+                          IsBelow(lon.min, box.east + turn, tolerance);
+    if (!overlaps) continue;
+    west = std::min(west, box.west + turn);
+    east = std::max(east, box.east + turn);
   }
-  const bool overlaps =
-      west < east && box->south < box->north && box->south < lat.max && lat.min < box->north;
+  if (!(west < east)) return std::nullopt;
+  return DegreeBox{west, box.south, east, box.north};
+}
+
+std::optional<GridCut> ClipToBox(GridAxis& lon, GridAxis& lat, const DegreeBox& box,
+                                 double tolerance) {
+  const std::optional<DegreeBox> turned = TurnedTo(lon, box, tolerance);
+  const bool overlaps = turned && box.south < box.north && IsBelow(box.south, lat.max, tolerance) &&
+                        IsBelow(lat.min, box.north, tolerance);
   if (!overlaps) return std::nullopt;
-  return GridCut{lon.Clip(west, east), lat.Clip(box->south, box->north)};
+  return GridCut{lon.Clip(turned->west, turned->east), lat.Clip(box.south, box.north)};
+}
+
+std::optional<GridCut> ClipToExtent(GridAxis& lon, GridAxis& lat, const kx_extent* extent) {
+  const std::optional<DegreeBox> box = DegreeBox::Of(extent);
+  return box ? ClipToBox(lon, lat, *box) : GridCut{};
 }
 
 }  // namespace tabrinx

@@ -225,12 +225,21 @@ struct DegreeBox {
   double west, south, east, north;
 };
 
+// Degrees that lead from a meridian to the same one as a grid may count it.
+inline constexpr double kTurns[] = {0, 360, -360};
+
+// The box in whichever turn of 360 degrees it covers some of the axis, else nothing. One that ends
+// west of where it begins crosses the antimeridian.
+std::optional<DegreeBox> TurnedTo(const GridAxis& lon, DegreeBox box, double tolerance = 0);
+
 struct GridCut {
   AxisCut lon, lat;
 };
 
-// Clips a grid to all that `extent` covers of it, in whichever turn of 360 degrees either counts.
-// A null or empty extent cuts nothing. Gives nothing when the two do not overlap.
+// Clips a grid to all that the box covers of it. Gives nothing when the two do not overlap.
+std::optional<GridCut> ClipToBox(GridAxis& lon, GridAxis& lat, const DegreeBox& box,
+                                 double tolerance = 0);
+// The same, but a null or empty extent cuts nothing.
 std::optional<GridCut> ClipToExtent(GridAxis& lon, GridAxis& lat, const kx_extent* extent);
 
 }  // namespace tabrinx

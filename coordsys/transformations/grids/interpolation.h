@@ -86,7 +86,9 @@ struct GridShift {
 
   // A node that is no number is damage, and must not take the place of a caller's point.
   static GridShift Of(Vector3 amount) {
-    return {std::isfinite(amount.x) && std::isfinite(amount.y) ? kFound : kUnreadable, amount};
+    const bool sound =
+        std::isfinite(amount.x) && std::isfinite(amount.y) && std::isfinite(amount.z);
+    return {sound ? kFound : kUnreadable, amount};
   }
 
   Outcome outcome;

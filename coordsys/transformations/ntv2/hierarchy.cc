@@ -108,14 +108,14 @@ int LinkSubgrids(kx_ntv2& grid) {
 
 int ClipSubgrids(kx_ntv2& grid, const DegreeBox& box) {
   if (Ntv2Equal(box.west, box.east) || Ntv2Equal(box.south, box.north)) return KX_NTV2_OK;
-  if (!(box.west < box.east && box.south < box.north)) return KX_NTV2_EXTENT;
+  if (!(box.south < box.north)) return KX_NTV2_EXTENT;
   int left = 0;
   for (auto* subgrid = grid.first_top_level; subgrid; subgrid = NextInTree(subgrid)) {
-    subgrid->used = (!subgrid->parent || subgrid->parent->used) &&
-                    Ntv2Overlaps(subgrid->lon, box.west, box.east) &&
+    const std::optional<DegreeBox> turned = TurnedTo(subgrid->lon, box, KX_NTV2_TOLERANCE);
+    subgrid->used = (!subgrid->parent || subgrid->parent->used) && turned &&
                     Ntv2Overlaps(subgrid->lat, box.south, box.north);
     if (!subgrid->used) continue;
-    if (subgrid->sound) Cut(*subgrid, box);
+    if (subgrid->sound) Cut(*subgrid, *turned);
     ++left;
   }
   grid.overview.num_file.value = left;

@@ -108,8 +108,9 @@ const kx_ntv2_subgrid* kx_ntv2_find_subgrid(const kx_ntv2* grid, double lon, dou
 // False, with shifts of 0, when the nodes cannot be read.
 bool kx_ntv2_interpolate(const kx_ntv2* grid, const kx_ntv2_subgrid* subgrid, double lon,
                          double lat, int place, double* lonShift, double* latShift);
-// A point times `factor` is degrees; longitudes are not brought into any range. The forward returns
-// the number of points that a sub-grid served, the inverse the number that it changed.
+// A point times `factor` is degrees. Its longitude may count in another turn of 360 degrees than
+// the grid's, and stays in its own. The forward returns the number of points that a sub-grid
+// served, the inverse the number that it changed.
 int kx_ntv2_forward(const kx_ntv2* grid, double factor, int n, double* points);
 int kx_ntv2_inverse(const kx_ntv2* grid, double factor, int n, double* points);
 inline int kx_ntv2_transform(const kx_ntv2* grid, double factor, int n, double* points,

@@ -54,13 +54,22 @@ Choice BestSibling(const kx_ntv2_subgrid* first, double lon, double lat, int lim
   return best;
 }
 
+// A sub-grid that holds the point serves before one that has it in its margin.
 GridShift ShiftAt(const kx_ntv2& grid, Vector3 point) {
-  int place;
-  const kx_ntv2_subgrid* subgrid = kx_ntv2_find_subgrid(&grid, point.x, point.y, &place);
-  if (!subgrid) return {GridShift::kOutside};
+  Choice choice;
+  double lon = point.x;
+  for (const double turn : kTurns) {
+    Choice other;
+    other.subgrid = kx_ntv2_find_subgrid(&grid, point.x + turn, point.y, &other.place);
+    if (!other.subgrid || (choice.subgrid && other.place == KX_NTV2_MARGIN)) continue;
+    choice = other;
+    lon = point.x + turn;
+    if (choice.place != KX_NTV2_MARGIN) break;
+  }
+  if (!choice.subgrid) return {GridShift::kOutside};
   Vector3 shift = {};
   const bool read =
-      kx_ntv2_interpolate(&grid, subgrid, point.x, point.y, place, &shift.x, &shift.y);
+      kx_ntv2_interpolate(&grid, choice.subgrid, lon, point.y, choice.place, &shift.x, &shift.y);
   return read ? GridShift::Of(shift) : GridShift{GridShift::kUnreadable};
 }
 

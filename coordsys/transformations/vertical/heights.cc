@@ -22,11 +22,13 @@ int WindowStart(double position, int count, int size) {
 }
 
 // The mark is compared as a float, for that is what the file holds, and also as scaling leaves it.
+// A node that is no number is as good as empty.
 bool HasEmptyNode(const kx_vgrid& grid, std::span<const float> window) {
   const auto mark = static_cast<float>(grid.empty);
   const float scaledMark = mark / static_cast<float>(grid.scale);
-  return std::ranges::any_of(window,
-                             [&](float value) { return value == mark || value == scaledMark; });
+  return std::ranges::any_of(window, [&](float value) {
+    return value == mark || value == scaledMark || !std::isfinite(value);
+  });
 }
 
 // The degrees on the axis, an end for what rounding has put beside it, else nothing.
@@ -90,6 +92,7 @@ int kx_vgrid_transform(const kx_vgrid* grid, double angularFactor, double refere
     const auto lat = OnAxis(grid->lat, points[1] * angularFactor * kDegreesPerRadian);
     double value;
     if (!lon || !lat || interpolate(grid, *lon, *lat, &value) != 0) continue;
+    if (!std::isfinite(value)) continue;
     heights[i] = direction == KX_VGRID_FORWARD ? (heights[i] * factor1 + sign * value) * factor2
                                                : (heights[i] * factor2 - sign * value) * factor1;
     ++count;

@@ -195,6 +195,8 @@ TEST_F(DatasetsTest, RefusedFieldChangeLeavesTableAndItem) {
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({"X", "Z"})), kErrDomainNotFound);
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({"a b"})), kErrFieldNameInvalid);
   EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, notNullable), kErrFieldNotNullable);
+  EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads, FieldXml({.name = "X", .type = "Geometry"})),
+            kErrNotSupported);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml({"X"})), E_FAIL);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml({"Kind", "Z"})), kErrDomainNotFound);
   EXPECT_EQ(m_catalog.AlterField(roads, FieldXml(badDefault)), kErrValueTypeMismatch);
@@ -231,6 +233,9 @@ TEST_F(DatasetsTest, SubtypesShareTheRelationshipsOfTheFields) {
   EXPECT_EQ(m_catalog.CreateSubtype(kRoads, SubtypeXml("Lane", 7, "B")), E_FAIL);
   EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"Kind", SubtypeXml("Lane", 7, "Z")),
             kErrDomainNotFound);
+  EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"X", SubtypeXml("Lane", 7, "B")), kErrFieldNotFound);
+  EXPECT_EQ(m_catalog.EnableSubtypes(kRoads, u"OID", SubtypeXml("Lane", 7, "B")),
+            kErrFieldTypeInvalid);
   EXPECT_EQ(m_catalog.DisableSubtypes({u"KVT_Items"}), kErrItemNotFound);
   EXPECT_EQ(m_catalog.GetDefaultSubtypeCode({u"KVT_Items"}, &code), S_OK);
   EXPECT_EQ(code, -1);
@@ -269,6 +274,18 @@ TEST_F(DatasetsTest, RenamingCarriesThePathsAlong) {
                  {"Lanes", "\\NET\\Lanes (OID N Kind) in NET uses A"},
                  {"Rails", "\\NET\\Rails (OID N) in NET"}},
                 {{"Roads", ""}, {"Lanes", "OID N Kind: 1 2"}});
+}
+
+// A long text would otherwise keep others waiting, and be refused for their locks.
+TEST_F(DatasetsTest, DefinitionIsReadBeforeAnyLockIsTaken) {
+  const DatafilePtr roads = Open(m_catalog, u"Roads");
+  ASSERT_EQ(m_other.SetTableLock(kItemsTable, LockKind::kEdit), S_OK);
+  EXPECT_EQ(m_catalog.CreateDomain("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AlterDomain("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.CreateFeatureDatasetFromDefinition("<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AddFieldFromDefinition(roads.get(), "<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.AlterField(roads.get(), "<bad/>"), E_FAIL);
+  EXPECT_EQ(m_catalog.DeleteDomain(u"A"), kErrLockConflict);
 }
 
 // It would be found out only after the deciding step, and then hold up every later change.

@@ -77,6 +77,9 @@ TEST(Builtin, KnownDefinitions) {
       {KX_TYPE_PROJCS, 2180,
        R"(_CS92",GEOGCS["GCS_ETRF2000_PL",DATUM["D_ETRF2000_PL",SPHEROID["GRS)"},
       {KX_TYPE_VERTCS, 5715, R"(PARAMETER["Direction",-1.0])"},
+      {KX_TYPE_VERTTRAN, 5409, R"(VTMETHOD["VERTCON"],PARAMETER["Dataset_vertconw.94",0.0]])"},
+      // The code of the system that it leads from is out of range.
+      {KX_TYPE_VERTTRAN, 5201, R"(VERTCS["Baltic_1957_Height",VDATUM["Baltic_1957"],)"},
   };
   for (const auto& c : cases) {
     EXPECT_PRED_FORMAT2(testing::IsSubstring, c.piece, Wkt(c.kind, c.code));

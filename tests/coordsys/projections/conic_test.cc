@@ -333,6 +333,17 @@ TEST(Krovak, CutsOutTheFarCapAndTheSlits) {
   EXPECT_EQ(upright.Properties().flags, 0x1250 | KX_PROPERTY_HAS_EXTENT);
 }
 
+TEST(Krovak, ReachesAsFarFromAPolarCentreAsItsSphereDoes) {
+  const ParameterValues parameters = Krovak(60, 0, 90);
+  const double flattening = 1 / kWgs84.inverseFlattening;
+  const TestMap sphere("Krovak", parameters, {kWgs84.axis / (1 - flattening), 0});
+  const TestMap map("Krovak", parameters);
+  const double edge = 90 - (179 + 46 * 60 / 90.0 - 60);
+  const Pair place = map.Inverse(sphere.Forward({100, edge}));
+  EXPECT_EQ(Locate(map, place.x, place.y + 0.01), KX_INSIDE);
+  EXPECT_EQ(Locate(map, place.x, place.y - 0.01), KX_OUTSIDE);
+}
+
 TEST(Krovak, HasItsApexAtTheOriginAndNoRoomForTheLastLongitudes) {
   const TestMap sphere("Krovak", Krovak(78.5, 30, 49.5, 0), kSphere);
   EXPECT_TRUE(IsNear(sphere.Forward({kCzechMeridian, 60}), {0, 0}, 0));

@@ -132,6 +132,8 @@ TEST(WktReader, SaysWhyItRefuses) {
       {0, "AUTHORITY[\"EPSG\",0]", KX_ERR_ARG_AUTHORITY_CODE},
       {0, "METADATA[\"x\",1,2,3,4,5]", KX_ERR_WKT_INSUFFICIENT_TOKENS},
       {0, "METADATA[\"x\",1,2,3,4," + authority + "]", KX_ERR_WKT_OBJECT_LEVEL},
+      {0, "METADATA[\"x\",1e999,2,3,4,0,1]", KX_ERR_ARG_MISSING_EXTENT},
+      {0, "METADATA[\"x\",1,2,3,4,0,1,1e999]", KX_ERR_ARG_ACCURACY},
       {0, "GEOGCS[\"x\"]", KX_ERR_WKT_MISSING_DATUM},
       {0, With(kGeogcsWkt, kDatumWkt), KX_ERR_WKT_DUPLICATE_DATUM},
       {0, With(kGeogcsWkt, authority + "," + authority), KX_ERR_WKT_DUPLICATE_AUTHORITY},
@@ -261,6 +263,20 @@ TEST(Synonyms, AreUnderstoodAndWrittenBackInBothForms) {
   EXPECT_TRUE(kx_object_eq(projcs.get(), Read(xml).get()));
 }
 
+TEST(Synonyms, AreAlsoTheLooseSpellingsOfParameters) {
+  const std::string loose = Replaced(kProjcsWkt, "Central_Meridian", "central meridian");
+  for (const std::string& text :
+       {loose, Replaced(Xml(kProjcsWkt), "Central_Meridian", "central meridian")}) {
+    const auto projcs = Read<kx_projcs>(text);
+    const kx_parameter* meridian = kx_projcs_parameters(projcs.get())[KX_SLOT_CENTRAL_MERIDIAN];
+    EXPECT_STREQ(meridian->name, "Central_Meridian");
+    EXPECT_EQ(Written(projcs.get()), loose);
+    EXPECT_EQ(Written(projcs.get(), KX_OPT_CANONICAL_NAMES), kProjcsWkt);
+  }
+  const std::string dataset = R"(PARAMETER["dataset_old",0.0])";
+  EXPECT_EQ(Written(Read(dataset).get(), KX_OPT_CANONICAL_NAMES), dataset);
+}
+
 TEST(Synonyms, FollowTheNamingAuthority) {
   const auto geogcs = Read(kGeogcsWkt);
   for (const uint32_t form : {0u, uint32_t{KX_OPT_XML}}) {
@@ -366,6 +382,7 @@ TEST(Xml, SaysWhyItRefuses) {
   const std::string projcs = Xml(kProjcsWkt);
   ExpectRefusals({
       {0, "<a><b></a>", KX_ERR_XML_INVALID_STRING},
+      {0, "<!--" + std::string(64 * 1024, ' ') + "-->" + projcs, KX_ERR_XML_INVALID_STRING},
       {0, "<nonesuch/>", KX_ERR_XML_TYPE},
       {KX_TYPE_VERTCS, projcs, KX_ERR_XML_TYPE},
       {KX_TYPE_HVCOORDSYS, Xml(kDatumWkt), KX_ERR_XML_TYPE},

@@ -6,6 +6,7 @@
 #include <GeographicLib/Geocentric.hpp>
 #include <array>
 
+#include "coordsys/database/factory.h"
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/objects/objects.h"
 
@@ -113,8 +114,8 @@ TEST(AngleOffsets, WrapLongitudesAndStopAtAPole) {
 
 TEST(HeightOffsets, ApplyTheFactorsInTheirOwnOrder) {
   const auto convert = [](kx_vtmethod_fn function, const Values& values, double factor2,
-                          double height) {
-    const double point[] = {9 + 38 / 60.0, 47 + 20 / 60.0};
+                          double height, double lon = 9 + 38 / 60.0) {
+    const double point[] = {lon, 47 + 20 / 60.0};
     EXPECT_EQ(function(nullptr, kWgs84.Pair().data(), kRadiansPerDegree, 0, 1, factor2,
                        values.data(), 1, point, &height),
               1);
@@ -126,14 +127,27 @@ TEST(HeightOffsets, ApplyTheFactorsInTheirOwnOrder) {
   EXPECT_EQ(convert(offset->inverse, {1}, 2, 22), 43);
   EXPECT_EQ(convert(slope->forward, {1}, 2, 10), 21);
 
-  Values swiss = {-0.245};
-  swiss[KX_SLOT_LONGITUDE_OF_EVALUATION] = (8 + 11 / 60.0) * kRadiansPerDegree;
-  swiss[KX_SLOT_LATITUDE_OF_EVALUATION] = (46 + 55 / 60.0) * kRadiansPerDegree;
-  swiss[KX_SLOT_INCLINATION_NORTH] = -0.210 * kSecond;
-  swiss[KX_SLOT_INCLINATION_EAST] = -0.032 * kSecond;
+  // From LN02 to EVRF2000.
+  const OwnedObject definition(kx_factory_verttran(5431));
+  const auto value = [&](int slot) {
+    return kx_parameter_value(kx_verttran_parameters(definition.get())[slot]);
+  };
+  Values swiss = {value(KX_SLOT_VERTICAL_OFFSET)};
+  for (const int slot : {KX_SLOT_LONGITUDE_OF_EVALUATION, KX_SLOT_LATITUDE_OF_EVALUATION}) {
+    swiss[slot] = value(slot) * kRadiansPerDegree;
+  }
+  for (const int slot : {KX_SLOT_INCLINATION_NORTH, KX_SLOT_INCLINATION_EAST}) {
+    swiss[slot] = value(slot) * kSecond;
+  }
   const double height = convert(slope->forward, swiss, 1, 473);
   EXPECT_NEAR(height, 472.69, 0.002);
   EXPECT_NEAR(convert(slope->inverse, swiss, 1, height), 473, 1e-12);
+
+  Values pacific = swiss;
+  swiss[KX_SLOT_LONGITUDE_OF_EVALUATION] = 10 * kRadiansPerDegree;
+  pacific[KX_SLOT_LONGITUDE_OF_EVALUATION] = 179 * kRadiansPerDegree;
+  EXPECT_NEAR(convert(slope->forward, pacific, 1, 473, -179),
+              convert(slope->forward, swiss, 1, 473, 12), 1e-9);
 }
 
 TEST(PlaneAdjustments, InvertUnlessSingular) {

@@ -51,6 +51,15 @@ TEST_F(Geocon, TheQuadraticTakesTheThreeNearestNodes) {
   EXPECT_DOUBLE_EQ(Rise(grid, KX_GEOCON_QUADRATIC, 12.375, 41), 1.09375);
 }
 
+TEST_F(Geocon, AMissingHeightShiftMattersOnlyToHeights) {
+  const auto grid = Open(Save("g.gcb", GeoconFile(false)));
+  for (int i = 0; i < kLattice.rows * kLattice.columns; ++i) grid->nodes[3 * i + 2] = NAN;
+  EXPECT_TRUE(std::isnan(Rise(grid, KX_GEOCON_BILINEAR, 15, 41)));
+  double point[] = {15, 41};
+  EXPECT_EQ(kx_geocon_forward(grid.get(), KX_GEOCON_BILINEAR, 1, 1, 1, point, nullptr), 1);
+  EXPECT_NEAR(point[1], 41 + Saddle(15, 41) / 3600, 1e-12);
+}
+
 TEST_F(Geocon, WritesBothFormsAndByteOrders) {
   for (const bool reversed : {false, true}) {
     const auto grid = Open(Save("g.GCB", GeoconFile(false, reversed)));

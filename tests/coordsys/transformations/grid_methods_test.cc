@@ -11,16 +11,19 @@ class EveryGridMethod : public GridTest, public testing::WithParamInterface<std:
  protected:
   bool IsVertical() const { return kx_verttran_is_valid(m_grid.get()); }
 
+  // The files count longitudes eastwards from Greenwich.
   void ExpectShiftAt(Place start) const {
     SCOPED_TRACE(testing::Message() << start.lon << ", " << start.lat);
+    const double lon = start.lon < 0 ? start.lon + 360 : start.lon;
+    const double north = Saddle(lon, start.lat);
     const std::optional<Place> end = m_grid.Forward(start);
     ASSERT_TRUE(end);
     if (IsVertical()) {
       const double sign = GetParam().starts_with("V") ? 1 : -1;
-      EXPECT_NEAR(end->height, sign * Saddle(start.lon, start.lat), 2e-6);
+      EXPECT_NEAR(end->height, sign * north, 1e-7 * (20 + std::fabs(north)));
     } else {
-      EXPECT_NEAR(end->lon, start.lon + Slope(start.lon, start.lat) / 3600, 1e-12);
-      EXPECT_NEAR(end->lat, start.lat + Saddle(start.lon, start.lat) / 3600, 1e-12);
+      EXPECT_NEAR(end->lon, start.lon + Slope(lon, start.lat) / 3600, 1e-12);
+      EXPECT_NEAR(end->lat, start.lat + north / 3600, 1e-12);
       EXPECT_NEAR(end->height, GetParam() == "GEOCON" ? 1 : 0, 1e-12);
     }
     const std::optional<Place> back = m_grid.Inverse(*end);
@@ -85,6 +88,15 @@ TEST_P(EveryGridMethod, LoadsOnlyTheCellsThatCoverAnArea) {
             tellsWhy ? KX_LOAD_OUTSIDE : KX_LOAD_FAILED);
 }
 
+TEST_P(EveryGridMethod, ServesBothSidesOfTheAntimeridian) {
+  SaveGridOf(GetParam(), false, {170, 40, 0.5, 41, 7});
+  for (const auto& area : {std::optional<kx_extent>(), {Degrees(178, 40.6, -178, 41.9)}}) {
+    ASSERT_EQ(m_grid.Load(KX_GRID_IN_MEMORY, area), KX_LOAD_DONE);
+    ExpectShiftAt({179.3, 41.2});
+    ExpectShiftAt({-179.3, 41.2});
+  }
+}
+
 TEST_P(EveryGridMethod, AFailedReadConvertsNothing) {
   // So many rows that the point lies beyond what was read ahead with the header.
   const std::string path = Path(SaveGridOf(GetParam(), false, {10, -20, 0.5, 25, 219}));
@@ -132,10 +144,15 @@ INSTANTIATE_TEST_SUITE_P(Grids, EveryGridMethod,
                          [](const auto& method) { return method.param; });
 
 TEST_F(GridTest, ANodeThatIsNoNumberShiftsNoPoint) {
-  Bytes sound(false), damaged(false);
-  sound.Put<float>(Saddle(22, 43));  // No other node has this value.
-  damaged.Put<float>(NAN);
-  for (const char* method : {"GEOCON", "NADCON", "NTv2"}) {
+  constexpr double kNorth = 14;  // No other node has this value.
+  ASSERT_EQ(Saddle(22, 43), kNorth);
+  const std::pair<const char*, double> cases[] = {
+      {"GEOCON", kNorth}, {"GEOCON", 100},   {"NADCON", kNorth},
+      {"NTv2", kNorth},   {"GEOID", kNorth}, {"EGM96_Natural_Spline", kNorth}};
+  for (const auto& [method, value] : cases) {
+    Bytes sound(false), damaged(false);
+    sound.Put<float>(value);
+    damaged.Put<float>(NAN);
     const std::string name = SaveGridOf(method);
     std::vector<uint8_t> bytes = LoadFile(Path(name));
     std::ranges::copy(damaged, std::ranges::find_end(bytes, sound).begin());
@@ -145,6 +162,15 @@ TEST_F(GridTest, ANodeThatIsNoNumberShiftsNoPoint) {
     EXPECT_FALSE(grid.Forward({21.9, 42.9})) << method;
     EXPECT_FALSE(grid.Inverse({21.9, 42.9})) << method;
     EXPECT_TRUE(grid.Forward({15, 41})) << method;
+  }
+}
+
+TEST_F(GridTest, AGlobalGridHasNoMarginAtItsSeam) {
+  for (const char* method : {"GEOCON", "NTv2"}) {
+    SaveGridOf(method, false, {0, -90, 10, 37, 19});
+    GridTransformation grid(method);
+    ASSERT_EQ(grid.Load(), KX_LOAD_DONE);
+    EXPECT_NEAR((grid.Forward({-1, 41})->lat - 41) * 3600, Saddle(359, 41), 1e-8) << method;
   }
 }
 

@@ -62,7 +62,7 @@ TEST_F(Ntv2, TheFinestSubgridServes) {
     int place;
   } cases[] = {{10.5, 40.5, 0, 1}, {11.7, 41.7, 10, 1}, {11.2, 41.2, 30, 1}, {12, 41.5, 10, 1},
                {13, 42, 20, 2},    {11, 41.7, 10, 3},   {11, 42, 10, 4},     {14, 41, 20, 1},
-               {10.9, 41.2, 0, 1}, {15, 41, -1, 0},     {372, 41, -1, 0}};
+               {10.9, 41.2, 0, 1}, {15, 41, -1, 0}};
   for (const auto& c : cases) {
     int place;
     kx_ntv2_find_subgrid(grid.get(), c.lon, c.lat, &place);

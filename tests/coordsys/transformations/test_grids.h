@@ -197,6 +197,8 @@ class GridTransformation {
     m_object = Read(Replaced(wkt, vertical ? "Dataset_sea" : "Dataset_old", "Dataset_g"));
   }
 
+  explicit GridTransformation(kx_object* owned) : m_object(owned) {}
+
   // A copy would not be loaded.
   GridTransformation(GridTransformation&&) = default;
 

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "coordsys/database/factory.h"
 #include "coordsys/transformations/vertical/formats.h"
 #include "tests/coordsys/transformations/test_grids.h"
 
@@ -63,6 +64,14 @@ TEST_F(Vertical, EmptyNodesMoveNoHeight) {
     EXPECT_TRUE(std::isnan(grid.Rise(12.2, 41.2))) << method;
     EXPECT_NEAR(grid.Rise(12.7, 41.2), Saddle(12.7, 41.2), 1e-6) << method;
   }
+}
+
+TEST_F(Vertical, ABuiltinTransformationFindsItsGrid) {
+  GridTransformation grid(kx_factory_verttran(5409));
+  EXPECT_EQ(grid.Load(), KX_LOAD_FAILED);
+  Save("vertical/vertcon/vertconw.94", VerticalFile("VERTCON", false));
+  ASSERT_EQ(grid.Load(), KX_LOAD_DONE);
+  EXPECT_NEAR(grid.Rise(15.3, 41.2), Saddle(15.3, 41.2), 2e-6);
 }
 
 TEST_F(Vertical, GtxTellsItsByteOrderByItsSizeAndTakesEitherTurn) {

@@ -32,6 +32,7 @@ TEST_F(AlterTableTest, AddsAndDropsColumnsWithOrWithoutAnItem) {
         {alter + " DROP OID", Failure(kErrFieldRequired)},
         // The column before the refused one stays.
         {alter + " ADD y DATE DEFAULT NULL, z INTEGER DEFAULT 'x'", Failure(kErrValueTypeMismatch)},
+        {alter + " ADD z VARCHAR(3) DEFAULT 'long'", Failure(kErrValueTypeMismatch)},
         {alter + " DROP n", ""},
         {alter + " DROP COLUMN S", ""},
         {"SELECT * FROM " + table, "1|NULL|NULL;2|NULL|NULL;3|7|NULL"},
@@ -45,17 +46,26 @@ TEST_F(AlterTableTest, AddsAndDropsColumnsWithOrWithoutAnItem) {
       {"ALTER TABLE missing DROP z", Failure(kErrTableNotFound)},
   });
   EXPECT_THAT(LastError(), HasSubstr("missing"));
+  ExpectAnswers({{"CREATE TABLE one (solitary INTEGER)", ""},
+                 {"ALTER TABLE one DROP z", Failure(kErrFieldNotFound)},
+                 {"ALTER TABLE one DROP solitary", Failure(E_FAIL)}});
+  EXPECT_THAT(LastError(), HasSubstr("solitary"));
 }
 
 TEST_F(AlterTableTest, DropsTablesWithTheirItems) {
   ExpectAnswers({
       {"DROP TABLE T", ""},
       {"DROP TABLE D", ""},
-      {"DROP TABLE d", Failure(kErrTableNotFound)},
       {"DROP TABLE KVT_Items", Failure(kErrNoPermission)},
+      {"DROP TABLE d", Failure(kErrTableNotFound)},
+  });
+  EXPECT_THAT(LastError(), HasSubstr("[d]"));
+  ExpectAnswers({
       {"CREATE TABLE d (a INTEGER)", ""},
       {"SELECT * FROM d", ""},
+      {"CREATE TABLE D (a INTEGER)", Failure(kErrTableExists)},
   });
+  EXPECT_THAT(LastError(), HasSubstr("[D]"));
   EXPECT_EQ(PictureOfItems(m_catalog), Picture());
 }
 
@@ -88,6 +98,7 @@ TEST_F(AlterTableTest, StatementsSeeTrackedChangesButCannotRestructureUnderThem)
                    {"SELECT MIN(N) FROM t", "5"},
                    {"SELECT MAX(N) FROM t", "7"},
                    {"SELECT MAX(OID) FROM t", "4"},
+                   {"SELECT N, COUNT(*) FROM t GROUP BY N ORDER BY N", "5|1;6|1;7|1"},
                    {"SELECT N FROM t WHERE OID >= 2", "5;6"},
                    {"SELECT N FROM t WHERE OID IN (1, 2, 4)", "7;6"},
                    {"SELECT SUM(N) FROM t WHERE N > 5", "13"},

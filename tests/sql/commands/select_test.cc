@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "schema/fid_set.h"
+#include "storage/btree/mt_index.h"
 #include "tests/sql/commands/sql_fixture.h"
 #include "tests/support/file_bytes.h"
 
@@ -60,6 +61,23 @@ TEST_F(SelectTest, GivesColumnsAndExpressions) {
       {"SELECT FROM", kInvalid},
   });
   EXPECT_THAT(LastError(), HasSubstr("SELECT FROM"));
+}
+
+TEST_F(SelectTest, NamesAMissingColumnAndNothingElse) {
+  for (const std::string sql :
+       {"SELECT z FROM u", "SELECT z + 1 FROM u", "SELECT k FROM u WHERE z = 1",
+        "SELECT * FROM u ORDER BY z", "SELECT COUNT(*) FROM u GROUP BY z",
+        "SELECT k FROM u WHERE k IN (SELECT z FROM t)",
+        "SELECT k FROM u WHERE k IN (SELECT a FROM t WHERE z = 1)", "UPDATE u SET z = 1",
+        "UPDATE u SET k = z", "UPDATE u SET k = 1 WHERE z = 1", "DELETE FROM u WHERE z = 1",
+        "INSERT INTO u (z) VALUES (1)", "CREATE INDEX byz ON u (z)", "ALTER TABLE u DROP z"}) {
+    VymErrorManager::Global().ClearErrors();
+    EXPECT_EQ(Query(sql), kNoSuchField) << sql;
+    EXPECT_THAT(FirstError(), HasSubstr("[z]")) << sql;
+    int32_t records = 0;
+    VymErrorManager::Global().GetErrorRecordCount(&records);
+    EXPECT_EQ(records, 1) << sql;
+  }
 }
 
 TEST_F(SelectTest, DescribesItsResult) {
@@ -381,6 +399,62 @@ TEST_F(SelectTest, ExtremesAreTheSameWithAnIndex) {
          "CREATE INDEX byk ON e (k)", "CREATE INDEX byk ON nulls (k)"});
   EXPECT_EQ(answers(), scanned);
   ExpectAnswers({{"SELECT MIN(id) FROM e", ""}, {"SELECT MAX(id) FROM e", ""}});
+}
+
+TEST_F(SelectTest, GroupsAreTheSameWithAnIndex) {
+  Given({"CREATE TABLE g (id OBJECTID, i INTEGER, n SMALLINT, o INTEGER)"});
+  const DatafilePtr table = OpenTable(u"g");
+  const auto answers = [this] {
+    std::string all;
+    for (const std::string query :
+         {"i, COUNT(*) FROM g GROUP BY i", "n, COUNT(*) FROM g GROUP BY n",
+          "o, COUNT(*) FROM g GROUP BY o", "i FROM g GROUP BY i",
+          "COUNT(*), n, COUNT(*) FROM g GROUP BY n HAVING n < 0 ORDER BY n DESC",
+          "DISTINCT COUNT(*) FROM g GROUP BY i", "n, COUNT(*) FROM g WHERE id > 3 GROUP BY n",
+          "n, COUNT(o) FROM g GROUP BY n"}) {
+      SqlSelectCommand* select = Open("SELECT " + query);
+      EXPECT_EQ(select->Execute(), S_OK);
+      while (select->NextRow() == S_OK) {
+        for (const ValueRecord& record : select->GetFieldValues()->Records()) {
+          all += std::to_string(record.value.vt) + ':' + Describe(record.value) + '|';
+        }
+      }
+      all += ';';
+    }
+    m_openCommands.clear();
+    return all;
+  };
+  const auto expectSameAnswers = [&](std::string_view step) {
+    SCOPED_TRACE(step);
+    for (const std::u16string field : {u"i", u"n", u"o"}) {
+      std::vector<MTKeyCount> counts;
+      const bool hasNulls = field == u"o" && table->GetRowCount() > 0;
+      EXPECT_EQ(table->CountEachValue(field, &counts), hasNulls ? S_FALSE : S_OK);
+    }
+    const std::string indexed = answers();
+    Given({"DROP INDEX g.byi", "DROP INDEX g.byn", "DROP INDEX g.byo"});
+    EXPECT_EQ(indexed, answers());
+    Given({"CREATE INDEX byi ON g (i)", "CREATE INDEX byn ON g (n)", "CREATE INDEX byo ON g (o)"});
+  };
+  Given({"CREATE INDEX byi ON g (i)", "CREATE INDEX byn ON g (n)", "CREATE INDEX byo ON g (o)"});
+  expectSameAnswers("no rows");
+
+  for (const int32_t i : {7, -70000, 7, 2147483647, -70000, 7, 0}) {
+    const Variant other = i == 0 ? Variant::Null() : Variant(i);
+    ASSERT_EQ(InsertValues(*table, {Variant(i), Variant(i % 1000), other}), S_OK);
+  }
+  EXPECT_EQ(Query("SELECT i, COUNT(*) FROM g GROUP BY i"), "7|3;-70000|2;2147483647|1;0|1");
+  expectSameAnswers("rows");
+
+  ExtendedCatalog other{Path(m_catalog.GetPath())};
+  ASSERT_EQ(other.Open(), S_OK);
+  std::unique_ptr<SqlCommand> command;
+  ASSERT_EQ(SqlCommand::Create(&other, u"UPDATE g SET i = 8, n = NULL WHERE id = 1", &command),
+            S_OK);
+  ASSERT_EQ(command->Execute(), S_OK);
+  command.reset();
+  EXPECT_EQ(Query("SELECT i, COUNT(*) FROM g GROUP BY i"), "8|1;-70000|2;7|2;2147483647|1;0|1");
+  EXPECT_EQ(Query("SELECT n, COUNT(*) FROM g GROUP BY n"), "NULL|1;0|3;7|2;647|1");
 }
 
 TEST_F(SelectTest, HeedsRectangleAndRestrictingSet) {

@@ -234,7 +234,7 @@ TEST_F(IndexManagerTest, FailedCreationLeavesNothing) {
   ASSERT_EQ(Create(u"kept", {u"A", u"Number"}), S_OK);
   EXPECT_EQ(m_manager.CreateIndex(nullptr), E_POINTER);
   EXPECT_EQ(Create(u"x", {}), E_FAIL);
-  EXPECT_EQ(Create(u"x", {u"Name", u"Missing"}), E_FAIL);
+  EXPECT_EQ(Create(u"x", {u"Name", u"Missing"}), kErrFieldNotFound);
   EXPECT_EQ(Create(u"x", {u"Photo"}), E_UNEXPECTED);
   EXPECT_EQ(Create(u"x", {u"LOWER(B)"}), E_UNEXPECTED);
   EXPECT_EQ(Create(u"kept.A", {u"Name"}), E_FAIL);  // would share a file

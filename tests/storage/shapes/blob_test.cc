@@ -190,6 +190,24 @@ TEST(GeometryBlob, RoundsToTheNearestGridStep) {
             (TestShape{.type = kShapePointZ, .points = {{1, 1.25}}, .zs = {-10}}.Bytes()));
 }
 
+TEST(GeometryBlob, HeightsAndMeasuresBelowTheOriginStay) {
+  const std::vector<WKSPoint> points = {{0, 0}, {1, 1}, {2, 2}, {3, 3}};
+  const TestShape line{.type = kShapePolylineZM,
+                       .points = points,
+                       .partStarts = {0},
+                       .zs = {-11.5, -11, NaNDouble, -400},
+                       .ms = {-20.5, NaNDouble, 0, -30}};
+  EXPECT_EQ(Decoded(line), line.Bytes());
+  const TestShape patch{
+      .type = kShapeMultiPatch, .points = points, .partStarts = {0}, .zs = {-11, -10.5, -12, 0}};
+  EXPECT_EQ(Decoded(patch), patch.Bytes());
+  // One step below stands for NaN here.
+  const auto point = [](double z) {
+    return TestShape{.type = kShapeMultipointZ, .points = {{0, 0}}, .zs = {z}};
+  };
+  EXPECT_EQ(Decoded(point(-10.5)), point(-10).Bytes());
+}
+
 TEST(GeometryBlob, AsksForRoomBeforeWritingAnything) {
   for (const TestShape& shape : ShapesOfEveryType()) {
     const Bytes blob = Encoded(shape);
@@ -222,9 +240,8 @@ TEST(GeometryBlob, RefusesWhatItCouldNotGiveBack) {
       {.type = kShapePoint | kShapeHasIDs, .points = {{0, 0}}, .ids = {INT32_MIN}},
       {.type = kShapeMultipoint, .points = {{0, 0}, {0, -201}}},
       {.type = kShapeMultipoint, .points = {{0, 0}, {0, NaNDouble}}},
-      // These two would be stored as the marks for one NaN and for all NaN.
-      {.type = kShapeMultipointZ, .points = two, .zs = {0, -11}},
-      {.type = kShapeMultipointZ, .points = two, .zs = {-11.5, 0}},
+      // This would be stored as the mark for "all values are NaN".
+      {.type = kShapeMultipointZ, .points = two, .zs = {-11, 0}},
       {.type = kShapePolyline, .points = {{0, 0}, EmptyPoint()}, .partStarts = {0}},
       {.type = kShapePolyline, .points = two, .partStarts = {}},
       {.type = kShapePolyline, .points = two, .partStarts = {1}},

@@ -250,7 +250,7 @@ TEST_F(TableRowsTest, ValuesAreConvertedOrRefused) {
     InterfacePtr<Field> field;
     Variant value;
     HRESULT result;
-    std::string stored = "";
+    std::string stored = "";  // or what the error record says beside the field's name
   };
   const auto field = [](qarvFieldType type) { return MakeField(u"F", type); };
   const Case cases[] = {
@@ -259,7 +259,7 @@ TEST_F(TableRowsTest, ValuesAreConvertedOrRefused) {
       {field(qarvFieldTypeSmallInteger), Variant(40000), kErrRowBadValue},
       {field(qarvFieldTypeInteger), Variant(u"seven"), kErrRowBadValue},
       {TextField(u"F", 3), Variant(u"äöü"), S_OK, "äöü"},
-      {TextField(u"F", 3), Variant(u"abcd"), kErrRowBadValue},
+      {TextField(u"F", 3), Variant(u"abcd"), kErrRowBadValue, ": longer than 3 characters"},
       {TextField(u"F"), Variant(u"a\xD800"), S_OK, "a\xEF\xBF\xBD"},
       {field(qarvFieldTypeGUID), Variant(u"{not a guid}"), kErrRowBadValue},
       {field(qarvFieldTypeXML), Variant(u"<a/>"), kErrRowBadValue},
@@ -275,7 +275,7 @@ TEST_F(TableRowsTest, ValuesAreConvertedOrRefused) {
     Datafile& table = Create({c.field});
     EXPECT_EQ(InsertValues(table, {c.value}), c.result);
     if (FAILED(c.result)) {
-      EXPECT_THAT(LastErrorText(), HasSubstr("[F]"));
+      EXPECT_THAT(LastErrorText(), HasSubstr("[F" + c.stored + "]"));
       EXPECT_EQ(table.GetMaxObjectID(), 0);
     } else {
       EXPECT_THAT(Rows(table), ElementsAre("1|" + c.stored));
@@ -323,9 +323,13 @@ TEST_F(TableRowsTest, ATemporaryTableGivesTheStoredValueOfARaster) {
   }
 }
 
-TEST_F(TableRowsTest, AShapeBelowTheOriginIsRefused) {
+TEST_F(TableRowsTest, AShapeOfAnotherTypeOrBelowTheOriginIsRefused) {
   Datafile& table = Create({MakeShapeField(GeometryType::kPoint)});
   EXPECT_EQ(InsertValues(table, {PointValue(-5000, 0)}), kErrRowBadValue);
+  EXPECT_THAT(LastErrorText(), HasSubstr("[Shape: below the false origin]"));
+  const TestShape line{kShapePolyline, {{0, 0}, {1, 1}}, {0}};
+  EXPECT_EQ(InsertValues(table, {ShapeValue(line)}), kErrRowBadValue);
+  EXPECT_THAT(LastErrorText(), HasSubstr("[Shape: a shape of another type]"));
   WKSEnvelope extent;
   table.GetExtent(&extent);
   EXPECT_TRUE(extent.IsEmpty());

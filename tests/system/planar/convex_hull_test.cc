@@ -69,10 +69,10 @@ TEST(ConvexHull, GivesTheVeryPointsOfTheInputAndTheirPlaces) {
   // Taking -1e6 off these and adding it again would change them.
   const Points given = {{0.1, 0.7}, EmptyPoint(), {0.9, 0.3}, {0.2, 0.2}, {0.1, 0.7}, {-1e6, -1e6}};
   Points points = given;
-  std::vector<int> indexes(points.size());
-  indexes.resize(ConvexHull(points.size(), points.data(), indexes.data()));
-  ASSERT_THAT(indexes, ElementsAre(5, 0, 2));
-  for (size_t i = 0; i < indexes.size(); ++i) EXPECT_EQ(points[i], given[indexes[i]]);
+  std::vector<int> indexes(points.size(), -1);
+  ASSERT_EQ(ConvexHull(points.size(), points.data(), indexes.data()), 3);
+  EXPECT_THAT(indexes, ElementsAre(5, 0, 2, -1, -1, -1));
+  for (size_t i = 0; i < points.size(); ++i) EXPECT_EQ(points[i], given[i < 3 ? indexes[i] : i]);
   EXPECT_EQ(ConvexHull(0, nullptr, nullptr), 0);
 
   std::swap(points[0], points[1]);

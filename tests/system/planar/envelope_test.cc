@@ -273,6 +273,9 @@ TEST(Box, MayLackItsZRange) {
   EXPECT_EQ(std::pair(flat.MaxExtent(), box.MaxExtent()), std::pair(3.0, 8.0));
   box.Union(flat);
   EXPECT_EQ(Coords(box), std::vector<double>({0, 0, 1, 3, 4, 9}));
+  WKSEnvelopeZ grown = flat;
+  grown.Union(box);
+  EXPECT_EQ(Coords(grown), Coords(box));
   EXPECT_TRUE(box.Contains(flat) && !WKSEnvelopeZ(WKSEnvelope(box)).Contains(box));
   box.Intersect(flat);
   EXPECT_FALSE(box.HasZ());

@@ -4,9 +4,11 @@
 #include <langinfo.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "system/text/wide_string.h"
+#include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
 // The C library's newlocale never frees its copy of LOCPATH.
@@ -34,6 +36,39 @@ TEST(Language, FollowsTheEnvironmentOnce) {
   EXPECT_TRUE(FindLanguageByName(u"DE-at", &id) && id == 0x0C07);
   EXPECT_TRUE(FindLanguageByName(u"de", &id) && id == 7);
   EXPECT_FALSE(FindLanguageByName(u"de-XX", &id));
+}
+
+TEST(Language, HelpIsShownInItIfThereIsACopy) {
+  setenv("QARV_UILANGID", "1037", 1);
+  const ScratchFolder folder;
+  const auto save = [&](const std::string& name) {
+    std::filesystem::create_directories(std::filesystem::path(folder.Narrow(name)).parent_path());
+    std::ofstream(folder.Narrow(name)) << "help";
+  };
+  const std::u16string help = folder.Wide("guide");
+  EXPECT_TRUE(LocalizeHelpPath(help + u"::/a.htm", u".chm") == u"::/a.htm");
+  for (const char* name : {"guide.chm", "he/guide.chm", "he-IL/guide.chm"}) {
+    save(name);
+    EXPECT_TRUE(LocalizeHelpPath(help + u"::/a.htm", u".chm") == folder.Wide(name) + u"::/a.htm");
+    EXPECT_TRUE(LocalizeHelpPath(help + u".chm>a", u".hlp") == folder.Wide(name) + u">a");
+  }
+  EXPECT_TRUE(LocalizeHelpPath(folder.Wide(), u".chm").empty());
+}
+
+TEST(Language, TheInstallerIsToldIt) {
+  constexpr char kIsChild[] = "LANGUAGE_TEST_CHILD";
+  if (getenv(kIsChild) == nullptr) {
+    EXPECT_EQ(GetLanguageFromCommandLine(u"tabrinx-setup"), 0);
+    setenv(kIsChild, "1", 1);
+    ChildProcess child([] {
+      return execl("/proc/self/exe", "setup", "--gtest_filter=*TheInstallerIsToldIt", "/lang",
+                   "1031", nullptr);
+    });
+    EXPECT_EQ(child.Wait(), 0);
+    return;
+  }
+  EXPECT_EQ(GetLanguageFromCommandLine(u"Tabrinx-Setup"), 1031);
+  EXPECT_EQ(GetLanguageFromCommandLine(u"setup"), 0);
 }
 
 TEST(Language, SetsOnlyLocalesThatAreInstalled) {

@@ -60,6 +60,9 @@ TEST(FieldContextsTest, ADescriptionIsAddedReplacedAndDropped) {
   EXPECT_EQ(added.GetField()->AliasName(), u"Road surface");
   EXPECT_EQ(added.GetDomainName(), u"Surfaces");
   EXPECT_THAT(added.GetFieldNames(), ElementsAre(u"OBJECTID", u"Shape", u"Class", u"SURFACE"));
+  const SetFieldContext quoted(With(Documented().field, "Road surface", "<![CDATA[Rock & roll]]>"),
+                               StoredTable());
+  EXPECT_THAT(quoted.GetStoredXml(), HasSubstr("<AliasName>Rock &amp; roll<"));
 
   const DeleteFieldContext deleted(u"surface", added.GetStoredXml());
   EXPECT_TRUE(deleted.WasFound());

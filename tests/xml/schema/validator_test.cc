@@ -4,6 +4,7 @@
 #include <random>
 
 #include "tests/xml/examples.h"
+#include "xml/contexts/domain_context.h"
 #include "xml/contexts/stored_contexts.h"
 
 namespace tabrinx::XMLImplementation {
@@ -12,6 +13,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::SizeIs;
 
 TEST(ValidatorTest, EachKindTakesItsOwnExampleAndNoOther) {
   const std::vector<DocumentKind> kinds = AllKinds();
@@ -43,6 +45,17 @@ TEST(ValidatorTest, AnOffenceIsRecordedOnceAndNamesItsElement) {
     EXPECT_EQ(Thrown([&] { StoredTable(text); }), E_FAIL);
     EXPECT_THAT(TakeErrorRecords(), ElementsAre(HasSubstr(element)));
   }
+}
+
+TEST(ValidatorTest, OnlyTheFirstOffencesAreRecorded) {
+  std::string codes;
+  for (int i = 0; i < 200; ++i) codes += "<CodedValue><Name>N</Name></CodedValue>";
+  TakeErrorRecords();
+  EXPECT_EQ(Thrown([&] {
+              DomainContext(With(Documented().domain, "<CodedValues>", "<CodedValues>" + codes));
+            }),
+            E_FAIL);
+  EXPECT_THAT(TakeErrorRecords(), SizeIs(100));
 }
 
 TEST(ValidatorTest, ADataElementsTypeNeedsTheUsualPrefix) {

@@ -89,9 +89,16 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
   std::string deep;
   for (int i = 0; i < 100000; ++i) deep += "<a>";
   for (int i = 0; i < 100000; ++i) deep += "</a>";
+  const auto withAttributes = [](int count, const std::string& name) {
+    std::string text = "<a";
+    for (int i = 0; i < count; ++i) text += ' ' + name + std::to_string(i) + "='x'";
+    return text + "/>";
+  };
   const std::string texts[] = {
       "",
       "no XML",
+      withAttributes(1001, "n"),
+      withAttributes(1001, "xmlns:n"),
       "<a><b></a>",
       "<a>AT&T;x</a>",
       "<a>\xFF</a>",
@@ -115,6 +122,7 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
   }
   EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
   EXPECT_NE(ParsedXmlDocument("<a><![CDATA[<!DOCTYPE html>]]></a>").GetRoot(), nullptr);
+  EXPECT_NE(ParsedXmlDocument(withAttributes(1000, "n")).GetRoot(), nullptr);
 }
 
 TEST(XmlContextTest, TheVersionComesFromTheDeclarationOfTypens) {

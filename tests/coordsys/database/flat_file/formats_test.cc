@@ -10,6 +10,7 @@
 #include "coordsys/database/flat_file/code_text.h"
 #include "coordsys/database/flat_file/entry_layout.h"
 #include "coordsys/database/record_table.h"
+#include "coordsys/objects/transformations/methods.h"
 #include "coordsys/runtime/names.h"
 #include "coordsys/runtime/number_text.h"
 #include "coordsys/runtime/utf_text.h"
@@ -71,6 +72,12 @@ std::vector<Sample> Samples() {
       for (int index = 0; index < count; index += count / 60 + 1) {
         kx_dbrec record;
         if (kx_database_get_record(builtin, kind, type, index, &record) != 0) continue;
+        // An entry must name the horizontal system of a method that has one.
+        kx_verttran_values& verttran = record.values.verttran;
+        if (kind == KX_TYPE_VERTTRAN && type == KX_RECORD_OBJECT &&
+            kx_vtmethlist_entry_from_code(verttran.vtmethod)->coordsys_type != 0) {
+          verttran.geogcs = 4258;
+        }
         if (*record.definition == '\0') samples.push_back({kind, type, record});
       }
     }

@@ -304,6 +304,34 @@ TEST_F(Saving, AKilledSaveLeavesTheOldFileOrTheNewOne) {
   }
 }
 
+TEST_F(Saving, NoProcessLosesWhatAnotherHasSaved) {
+  constexpr int kProcesses = 4;
+  constexpr int kRecords = 40;
+  const SharedMemory<std::atomic<int>> ready;
+  const auto save = [&](int process) {
+    ++*ready;
+    while (*ready < kProcesses) usleep(10);
+    for (int i = 0; i < kRecords; ++i) {
+      const int code = 205100 + process * kRecords + i;
+      int error = kFailed;
+      while (error == kFailed) {
+        Open("objedit");
+        Add(KX_TYPE_VDATUM, Vdatum(code, std::to_string(code)));
+        error = Flush();
+      }
+      if (error != 0) return error;
+    }
+    return 0;
+  };
+  std::vector<std::unique_ptr<ChildProcess>> processes;
+  for (int i = 0; i < kProcesses; ++i) {
+    processes.push_back(std::make_unique<ChildProcess>([&, i] { return save(i); }));
+  }
+  for (const auto& process : processes) EXPECT_EQ(process->Wait(), 0);
+  Open("objedit");
+  EXPECT_EQ(Count(KX_TYPE_VDATUM), kProcesses * kRecords);
+}
+
 TEST_F(Saving, NothingIsLostWhenMemoryRunsOut) {
   for (const char* driver : {"objedit", "xmledit"}) {
     int failing = 0;
