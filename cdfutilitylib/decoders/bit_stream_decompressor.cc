@@ -3,18 +3,27 @@
 #include <algorithm>
 
 namespace tabrinx::cdf {
+namespace {
 
-Column BitStreamDecompressor::Decode(std::span<const uint8_t> chunk, int32_t recordCount) {
+// The longest value of fixed size is a GUID.
+constexpr size_t kBytesForRecord = sizeof(GUID) + 1;
+
+}  // namespace
+
+Column BitStreamDecompressor::Decode(std::span<const uint8_t> chunk, int32_t recordCount,
+                                     SizeBudget& budget) {
   CdfRdBitStream bits(chunk);
   bits.Skip(32);
-  return DecodeFrom(bits, recordCount);
+  return DecodeFrom(bits, recordCount, budget);
 }
 
-Column BitStreamDecompressor::DecodeFrom(CdfRdBitStream& bits, int32_t recordCount) {
+Column BitStreamDecompressor::DecodeFrom(CdfRdBitStream& bits, int32_t recordCount,
+                                         SizeBudget& budget) {
   if (recordCount < 0 || recordCount > kMaxRecordsInBlock) ThrowError("too many records");
+  budget.Take(recordCount, kBytesForRecord);
   Column column;
   column.recordCount = recordCount;
-  Read(bits, &column);
+  Read(bits, budget, &column);
   bits.CheckEnd();
   return column;
 }

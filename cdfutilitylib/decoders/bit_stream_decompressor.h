@@ -15,16 +15,17 @@ namespace tabrinx::cdf {
 // What the decoders of all stored forms have in common.
 class BitStreamDecompressor : public ICDFDecompressor {
  public:
-  Column Decode(std::span<const uint8_t> chunk, int32_t recordCount) final;
+  Column Decode(std::span<const uint8_t> chunk, int32_t recordCount, SizeBudget& budget) final;
 
   // For a column in the middle of a stream, as in an index page. `bits` stands where a chunk's
   // first word would end, and is left right after the column's last bit. Throws Error for damage,
   // and for a count below 0 or above kMaxRecordsInBlock.
-  Column DecodeFrom(CdfRdBitStream& bits, int32_t recordCount);
+  Column DecodeFrom(CdfRdBitStream& bits, int32_t recordCount, SizeBudget& budget);
 
  protected:
-  // Fills the values and nulls of a column that comes as all null, with its record count set.
-  virtual void Read(CdfRdBitStream& bits, Column* column) = 0;
+  // Fills the values and nulls of a column that comes as all null, with its record count set. The
+  // budget has been charged for a null byte and 16 more bytes for each record.
+  virtual void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) = 0;
 };
 
 // Gives the column its kind of values, and returns them.

@@ -3,11 +3,9 @@
 #include <utility>
 #include <vector>
 
-#include "cdfutilitylib/format/size_budget.h"
-
 namespace tabrinx::cdf {
 
-void BlobDecompressor::Read(CdfRdBitStream& bits, Column* column) {
+void BlobDecompressor::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
   const bool hasNulls = bits.ReadBit();
   const bool isAllNull = hasNulls && bits.ReadBit();
   if (isAllNull) return;
@@ -34,7 +32,8 @@ void BlobDecompressor::Read(CdfRdBitStream& bits, Column* column) {
     return;
   }
 
-  SizeBudget().Take(total, 1);
+  budget.Take(total, 1);
+  budget.Take(locations.size(), sizeof(InlineBlobs::Entry));
   InlineBlobs& blobs = StartValues<InlineBlobs>(column);
   bits.AppendBytes(total, &blobs.pool);
   blobs.entries.reserve(locations.size());

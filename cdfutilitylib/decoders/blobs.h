@@ -23,7 +23,7 @@ class BlobDecompressor final : public BitStreamDecompressor {
   explicit BlobDecompressor(bool isInline) : m_isInline(isInline) {}
 
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   const bool m_isInline;
   ValueStream<int32_t> m_lengths;

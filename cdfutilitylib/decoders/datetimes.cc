@@ -9,7 +9,7 @@ constexpr unsigned kRawFractionBits = 10;
 
 }  // namespace
 
-void DatetimeDecompressor::Read(CdfRdBitStream& bits, Column* column) {
+void DatetimeDecompressor::Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) {
   const bool isAllNull = bits.ReadBit();
   if (isAllNull) return;
   const bool hasFractions = bits.ReadBit();

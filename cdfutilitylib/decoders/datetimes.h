@@ -18,7 +18,7 @@ namespace tabrinx::cdf {
 // Makes columns of datetime_t.
 class DatetimeDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   ValueStream<int64_t> m_seconds;
   ValueStream<int32_t> m_fractions;

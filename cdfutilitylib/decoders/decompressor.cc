@@ -15,7 +15,7 @@ namespace {
 
 class NullDecompressor final : public ICDFDecompressor {
  public:
-  Column Decode(std::span<const uint8_t>, int32_t recordCount) override {
+  Column Decode(std::span<const uint8_t>, int32_t recordCount, SizeBudget&) override {
     Column column;
     column.recordCount = recordCount;
     return column;

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "cdfutilitylib/format/column.h"
+#include "cdfutilitylib/format/size_budget.h"
 #include "cdfutilitylib/format/table_info.h"
 
 namespace tabrinx::cdf {
@@ -15,8 +16,10 @@ class ICDFDecompressor {
  public:
   virtual ~ICDFDecompressor() = default;
 
-  // `recordCount` is the block's, from 1 to kMaxRecordsInBlock. Throws Error for a damaged chunk.
-  virtual Column Decode(std::span<const uint8_t> chunk, int32_t recordCount) = 0;
+  // `recordCount` is the block's, from 1 to kMaxRecordsInBlock. Throws Error for a damaged chunk,
+  // and when the budget is not enough.
+  virtual Column Decode(std::span<const uint8_t> chunk, int32_t recordCount,
+                        SizeBudget& budget) = 0;
   // False when Decode does not look at the chunk, which then need not exist.
   virtual bool ReadsChunk() const { return true; }
 };

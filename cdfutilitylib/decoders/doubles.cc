@@ -17,7 +17,7 @@ double StepOf(int64_t decimals) {
 
 }  // namespace
 
-void DblDecompressor::Read(CdfRdBitStream& bits, Column* column) {
+void DblDecompressor::Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) {
   const int64_t decimals = std::abs(int64_t{static_cast<int32_t>(bits.ReadVarUint())});
   const bool isRaw = decimals >= kRawDecimals;
   m_mantissas.Init(bits);

@@ -27,7 +27,7 @@ inline double JoinRawDouble(int64_t mantissa, int32_t exponent) {
 // Makes columns of double.
 class DblDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   ValueStream<int64_t> m_mantissas;
   ValueStream<int32_t> m_exponents;

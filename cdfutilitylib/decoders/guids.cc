@@ -57,8 +57,8 @@ void ConvertTextsToGuids(GUID (*convert)(TextView), Column* column) {
   column->values = std::move(guids);
 }
 
-void GuidDecompressor::Read(CdfRdBitStream& bits, Column* column) {
-  *column = m_texts.DecodeFrom(bits, column->recordCount);
+void GuidDecompressor::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
+  *column = m_texts.DecodeFrom(bits, column->recordCount, budget);
   // A malformed text counts as far as it can be read: it may lack no more than its closing brace.
   const auto parse = [](TextView text) {
     GUID guid;

@@ -19,7 +19,7 @@ void ConvertTextsToGuids(GUID (*convert)(TextView), Column* column);
 // Makes columns of GUID.
 class GuidDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   BWTDecompressor m_texts;
 };

@@ -42,7 +42,7 @@ void ReadIntegerRuns(ValueStream<Int>& stream, ValueStream<Count>& repeats, Colu
 template <class Int>
 class NLDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override {
+  void Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) override {
     const bool inRuns = bits.ReadBit();
     m_values.Init(bits);
     if (inRuns) m_repeats.Init(bits);

@@ -8,11 +8,10 @@ namespace tabrinx::cdf {
 namespace {
 
 constexpr uint32_t kStoredAsText = 0;
-constexpr uint32_t kStoredInline = 2;
 
 class RasterDecompressor final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override {
+  void Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) override {
     const bool isAllNull = bits.ReadBit();
     if (isAllNull) return;
     bits.Skip(2);
@@ -28,7 +27,7 @@ class RasterDecompressor final : public BitStreamDecompressor {
 
 std::unique_ptr<ICDFDecompressor> CreateRasterDecompressor(uint32_t storageKind) {
   if (storageKind == kStoredAsText) return std::make_unique<BWTDecompressor>();
-  if (storageKind == kStoredInline) return std::make_unique<BlobDecompressor>(/*isInline=*/true);
+  if (storageKind == kRasterIsInline) return std::make_unique<BlobDecompressor>(/*isInline=*/true);
   return std::make_unique<RasterDecompressor>();
 }
 

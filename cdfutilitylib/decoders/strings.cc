@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "cdfutilitylib/decoders/distance_coding.h"
-#include "cdfutilitylib/format/size_budget.h"
 #include "platform/unicode.h"
 
 namespace tabrinx::cdf {
@@ -13,22 +12,42 @@ namespace {
 
 constexpr uint16_t kEndOfValue = 0;
 constexpr uint16_t kNullMark = 256;
+// In the pool, and in the present value, whose memory grows by doubling.
+constexpr size_t kBytesForSymbol = sizeof(char16_t) + 3;
+
+// Gives each row that of the suffix one symbol shorter.
+void BuildNext(std::span<const uint16_t> text, uint32_t primaryRow, std::span<uint32_t> next) {
+  std::array<uint32_t, kTextSymbolCount> rows{};
+  for (const uint16_t symbol : text) ++rows[symbol];
+  std::exclusive_scan(rows.begin(), rows.end(), rows.begin(), uint32_t{0});
+
+  // The primary row holds the last symbol of the text. That symbol alone is a suffix, which sorts
+  // before all others that begin with it.
+  next[rows[text[primaryRow]]++] = primaryRow;
+  for (uint32_t row = 0; row < text.size(); ++row) {
+    if (row != primaryRow) next[rows[text[row]]++] = row;
+  }
+}
 
 }  // namespace
 
-void BWTDecompressor::Read(CdfRdBitStream& bits, Column* column) {
+void BWTDecompressor::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
   const Header header = ReadHeader(bits);
   if (header.alphabetSize == 0) return;
   if (header.alphabetSize == 1) {
     StartValues<Texts>(column).entries.resize(column->recordCount);
     return;
   }
+  budget.Take(header.textLength, kBytesForSymbol);
+  const std::span<uint16_t> transformed = budget.MakeScratch<uint16_t>(header.textLength);
+  const std::span<uint32_t> next = budget.MakeScratch<uint32_t>(header.textLength);
+  budget.Take(header.distanceCount, sizeof(int32_t));
+
   m_alphabetStream.DecodeBlock(header.alphabetSize, &m_alphabet);
   m_distanceStream.DecodeBlock(header.distanceCount, &m_distances);
-  m_transformed.resize(header.textLength);
-  DecodeDistances(m_alphabet, m_distances, m_transformed);
-  BuildNext(header.primaryRow);
-  BuildStrings(header, column);
+  DecodeDistances(m_alphabet, m_distances, transformed);
+  BuildNext(transformed, header.primaryRow, next);
+  BuildStrings(header, transformed, next, column);
 }
 
 BWTDecompressor::Header BWTDecompressor::ReadHeader(CdfRdBitStream& bits) {
@@ -42,7 +61,6 @@ BWTDecompressor::Header BWTDecompressor::ReadHeader(CdfRdBitStream& bits) {
       header.distanceCount > uint64_t{header.textLength} + header.alphabetSize) {
     ThrowError("the counts of a text column do not agree");
   }
-  SizeBudget().Take(header.textLength, sizeof(char16_t));
 
   m_alphabetStream.Init(bits);
   header.hasRepeats = bits.ReadBit();
@@ -55,22 +73,8 @@ BWTDecompressor::Header BWTDecompressor::ReadHeader(CdfRdBitStream& bits) {
   return header;
 }
 
-void BWTDecompressor::BuildNext(uint32_t primaryRow) {
-  const std::span<const uint16_t> text = m_transformed;
-  std::array<uint32_t, kTextSymbolCount> rows{};
-  for (const uint16_t symbol : text) ++rows[symbol];
-  std::exclusive_scan(rows.begin(), rows.end(), rows.begin(), uint32_t{0});
-
-  // The primary row holds the last symbol of the text. That symbol alone is a suffix, which sorts
-  // before all others that begin with it.
-  m_next.resize(text.size());
-  m_next[rows[text[primaryRow]]++] = primaryRow;
-  for (uint32_t row = 0; row < text.size(); ++row) {
-    if (row != primaryRow) m_next[rows[text[row]]++] = row;
-  }
-}
-
-void BWTDecompressor::BuildStrings(const Header& header, Column* column) {
+void BWTDecompressor::BuildStrings(const Header& header, std::span<const uint16_t> transformed,
+                                   std::span<const uint32_t> next, Column* column) {
   Texts& texts = StartValues<Texts>(column);
   texts.entries.resize(column->recordCount);
   texts.pool.resize(header.textLength);  // no byte gives more than one unit
@@ -83,8 +87,8 @@ void BWTDecompressor::BuildStrings(const Header& header, Column* column) {
     bool isNull = false;
     while (true) {
       if (symbolsLeft-- == 0) ThrowError("a text column has too few values");
-      row = m_next[row];
-      const uint16_t symbol = m_transformed[row];
+      row = next[row];
+      const uint16_t symbol = transformed[row];
       if (symbol == kEndOfValue) break;
       isNull = symbol == kNullMark;
       if (!isNull) m_value.push_back(static_cast<char>(symbol));

@@ -15,6 +15,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,10 +35,10 @@ class BWTDecompressor final : public BitStreamDecompressor {
     bool hasRepeats = false;
   };
 
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
   Header ReadHeader(CdfRdBitStream& bits);
-  void BuildNext(uint32_t primaryRow);
-  void BuildStrings(const Header& header, Column* column);
+  void BuildStrings(const Header& header, std::span<const uint16_t> transformed,
+                    std::span<const uint32_t> next, Column* column);
 
   ValueStream<int32_t> m_alphabetStream;
   ValueStream<int32_t> m_distanceStream;
@@ -45,8 +46,6 @@ class BWTDecompressor final : public BitStreamDecompressor {
 
   std::vector<int32_t> m_alphabet;
   std::vector<int32_t> m_distances;
-  std::vector<uint16_t> m_transformed;
-  std::vector<uint32_t> m_next;  // for each row, that of the suffix one symbol shorter
   std::string m_value;
 };
 

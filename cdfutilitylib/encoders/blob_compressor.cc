@@ -14,7 +14,7 @@ constexpr size_t kMaxBlobSize = std::numeric_limits<int32_t>::max();
 
 using Blob = std::optional<std::span<const uint8_t>>;
 
-void WriteAligned(CDFNLCompressor<int32_t>* stream, CdfWrtBitStream* writer) {
+void WriteAligned(StreamEncoder<int32_t>* stream, CdfWrtBitStream* writer) {
   stream->WriteHeader(writer);
   writer->AlignToByte();
   stream->EncodeRemainingValues(writer);
@@ -23,7 +23,7 @@ void WriteAligned(CDFNLCompressor<int32_t>* stream, CdfWrtBitStream* writer) {
 }  // namespace
 
 void BlobCompressor::WriteChunk(const Column& column, CdfWrtBitStream* writer) {
-  CDFNLCompressor<int32_t> lengths;
+  StreamEncoder<int32_t> lengths;
   ForEachValue<InlineBlobs>(column, [&](Blob blob) {
     if (!blob) return lengths.AddNull();
     if (blob->size() > kMaxBlobSize) ThrowError("a blob is too long");
@@ -57,7 +57,7 @@ RasterCompressor::RasterCompressor(uint32_t storageKind) {
 void RasterCompressor::WriteChunk(const Column& column, CdfWrtBitStream* writer) {
   if (m_inner != nullptr) return m_inner->Compress(column, writer);
 
-  CDFNLCompressor<int32_t> identifiers;
+  StreamEncoder<int32_t> identifiers;
   LoadIntegers(column, &identifiers);
   const bool allNull = identifiers.NullCount() == identifiers.Count();
   writer->WriteUint32(kChunkMarker);

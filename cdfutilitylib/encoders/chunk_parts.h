@@ -47,7 +47,7 @@ void ForEachValue(const Column& column, Visit visit) {
 
 // Makes the integers and nulls of `column` the sequence of `stream`.
 template <typename T>
-void LoadIntegers(const Column& column, CDFNLCompressor<T>* stream) {
+void LoadIntegers(const Column& column, StreamEncoder<T>* stream) {
   stream->Reset();
   ForEachValue<std::vector<T>>(column, [&](std::optional<T> value) {
     if (value) {

@@ -29,9 +29,9 @@ std::unique_ptr<Interface> CreateForNumberOrText(CdfFieldType type) {
     case CdfFieldType::kInt16:
     case CdfFieldType::kInt32:
     case CdfFieldType::kObjectId:
-      return std::make_unique<CdfNlCompressor<int32_t>>();
+      return std::make_unique<IntegerCompressor<int32_t>>();
     case CdfFieldType::kInt64:
-      return std::make_unique<CdfNlCompressor<int64_t>>();
+      return std::make_unique<IntegerCompressor<int64_t>>();
     case CdfFieldType::kFloat:
     case CdfFieldType::kDouble:
       return std::make_unique<CdfDoubleCompressor>(/*lossless=*/false);

@@ -11,8 +11,8 @@ constexpr int kMillisecondModeBits = 2;
 }  // namespace
 
 void DatetimeCompressor::WriteChunk(const Column& column, CdfWrtBitStream* writer) {
-  CDFNLCompressor<int64_t> seconds;
-  CDFNLCompressor<int32_t> milliseconds;
+  StreamEncoder<int64_t> seconds;
+  StreamEncoder<int32_t> milliseconds;
   ForEachValue<std::vector<datetime_t>>(column, [&](std::optional<datetime_t> date) {
     if (!date) return seconds.AddNull();
     const bool roundDown = date->value % datetime_t::kSecond < 0;

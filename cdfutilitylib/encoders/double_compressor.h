@@ -36,8 +36,8 @@ class CdfDoubleCompressor final : public ICDFCompressor, public ICDFIndexCompres
 
   bool m_lossless;
   std::vector<std::optional<double>> m_values;
-  CDFNLCompressor<int64_t> m_integers;
-  CDFNLCompressor<int32_t> m_exponents;
+  StreamEncoder<int64_t> m_integers;
+  StreamEncoder<int32_t> m_exponents;
 };
 
 }  // namespace tabrinx::cdf

@@ -5,12 +5,12 @@
 namespace tabrinx::cdf {
 
 template <typename T>
-CdfFieldType CdfNlCompressor<T>::GetFieldType() const {
+CdfFieldType IntegerCompressor<T>::GetFieldType() const {
   return sizeof(T) == sizeof(int32_t) ? CdfFieldType::kInt32 : CdfFieldType::kInt64;
 }
 
 template <typename T>
-uint64_t CdfNlCompressor<T>::AnalyzeKeys(const KeyValues& keys) {
+uint64_t IntegerCompressor<T>::AnalyzeKeys(const KeyValues& keys) {
   m_values.Reset();
   m_values.AddAll(std::get<std::span<const T>>(keys));
   return m_values.Analyze();
@@ -18,7 +18,7 @@ uint64_t CdfNlCompressor<T>::AnalyzeKeys(const KeyValues& keys) {
 
 // The tree counts twice, in the header and in the cost.
 template <typename T>
-uint64_t CdfNlCompressor<T>::EstimateColumnBits(const KeyValues& keys) {
+uint64_t IntegerCompressor<T>::EstimateColumnBits(const KeyValues& keys) {
   const uint64_t cost = AnalyzeKeys(keys);
   CdfWrtBitStream header;
   m_values.WriteHeader(&header);
@@ -27,14 +27,14 @@ uint64_t CdfNlCompressor<T>::EstimateColumnBits(const KeyValues& keys) {
 }
 
 template <typename T>
-void CdfNlCompressor<T>::EncodeColumn(const KeyValues& keys, CdfWrtBitStream* writer) {
+void IntegerCompressor<T>::EncodeColumn(const KeyValues& keys, CdfWrtBitStream* writer) {
   AnalyzeKeys(keys);
   m_values.WriteHeader(writer);
   m_values.EncodeRemainingValues(writer);
 }
 
 template <typename T>
-uint64_t CdfNlCompressor<T>::AnalyzeRuns() {
+uint64_t IntegerCompressor<T>::AnalyzeRuns() {
   m_runValues.Reset();
   m_runLengths.Reset();
   const std::span<const T> values = m_values.Values();
@@ -55,7 +55,7 @@ uint64_t CdfNlCompressor<T>::AnalyzeRuns() {
 }
 
 template <typename T>
-void CdfNlCompressor<T>::WriteChunk(const Column& column, CdfWrtBitStream* writer) {
+void IntegerCompressor<T>::WriteChunk(const Column& column, CdfWrtBitStream* writer) {
   LoadIntegers(column, &m_values);
   const uint64_t plainCost = m_values.Analyze();
   const bool useRuns = AnalyzeRuns() < plainCost;
@@ -77,7 +77,7 @@ void CdfNlCompressor<T>::WriteChunk(const Column& column, CdfWrtBitStream* write
   }
 }
 
-template class CdfNlCompressor<int32_t>;
-template class CdfNlCompressor<int64_t>;
+template class IntegerCompressor<int32_t>;
+template class IntegerCompressor<int64_t>;
 
 }  // namespace tabrinx::cdf

@@ -19,7 +19,7 @@ namespace tabrinx::cdf {
 
 // Encodes columns and keys of int32_t or int64_t.
 template <typename T>
-class CdfNlCompressor final : public ICDFCompressor, public ICDFIndexCompressor {
+class IntegerCompressor final : public ICDFCompressor, public ICDFIndexCompressor {
  public:
   CdfFieldType GetFieldType() const override;
   uint64_t EstimateColumnBits(const KeyValues& keys) override;
@@ -30,12 +30,12 @@ class CdfNlCompressor final : public ICDFCompressor, public ICDFIndexCompressor 
   uint64_t AnalyzeKeys(const KeyValues& keys);
   uint64_t AnalyzeRuns();
 
-  CDFNLCompressor<T> m_values;
-  CDFNLCompressor<T> m_runValues;
-  CDFNLCompressor<int32_t> m_runLengths;
+  StreamEncoder<T> m_values;
+  StreamEncoder<T> m_runValues;
+  StreamEncoder<int32_t> m_runLengths;
 };
 
-extern template class CdfNlCompressor<int32_t>;
-extern template class CdfNlCompressor<int64_t>;
+extern template class IntegerCompressor<int32_t>;
+extern template class IntegerCompressor<int64_t>;
 
 }  // namespace tabrinx::cdf

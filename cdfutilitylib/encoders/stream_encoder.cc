@@ -29,7 +29,7 @@ uint64_t ExtraBitsOfAll(std::span<const uint32_t> counts) {
 }  // namespace
 
 template <typename T>
-void CDFNLCompressor<T>::Reset() {
+void StreamEncoder<T>::Reset() {
   m_values.clear();
   m_nulls.clear();
   m_nullCount = 0;
@@ -38,12 +38,12 @@ void CDFNLCompressor<T>::Reset() {
 }
 
 template <typename T>
-void CDFNLCompressor<T>::AddAll(std::span<const T> values) {
+void StreamEncoder<T>::AddAll(std::span<const T> values) {
   m_values.insert(m_values.end(), values.begin(), values.end());
 }
 
 template <typename T>
-void CDFNLCompressor<T>::AddNull() {
+void StreamEncoder<T>::AddNull() {
   m_values.push_back(0);
   m_nulls.resize(m_values.size());
   m_nulls.back() = 1;
@@ -52,7 +52,7 @@ void CDFNLCompressor<T>::AddNull() {
 
 // A sum of 64-bit values can wrap. That gives a poor base, but any base gives the values back.
 template <typename T>
-T CDFNLCompressor<T>::Mean() const {
+T StreamEncoder<T>::Mean() const {
   if (m_nullCount == Count()) return 0;
   uint64_t sum = 0;
   for (const T value : m_values) sum += static_cast<uint64_t>(int64_t{value});
@@ -60,7 +60,7 @@ T CDFNLCompressor<T>::Mean() const {
 }
 
 template <typename T>
-uint64_t CDFNLCompressor<T>::Analyze() {
+uint64_t StreamEncoder<T>::Analyze() {
   m_analysedCount = Count();
   using Histogram = std::array<uint32_t, kCategoryCount>;
   Histogram fromZero = {};
@@ -104,7 +104,7 @@ uint64_t CDFNLCompressor<T>::Analyze() {
 }
 
 template <typename T>
-void CDFNLCompressor<T>::WriteHeader(CdfWrtBitStream* writer) {
+void StreamEncoder<T>::WriteHeader(CdfWrtBitStream* writer) {
   if (m_analysedCount != Count()) Analyze();
   m_codes = m_tree.Codes();
   m_next = 0;
@@ -120,7 +120,7 @@ void CDFNLCompressor<T>::WriteHeader(CdfWrtBitStream* writer) {
 }
 
 template <typename T>
-void CDFNLCompressor<T>::EncodeNextValue(CdfWrtBitStream* writer) {
+void StreamEncoder<T>::EncodeNextValue(CdfWrtBitStream* writer) {
   assert(m_next < Count());
   const size_t index = m_next++;
   if (IsNull(index)) {
@@ -135,11 +135,11 @@ void CDFNLCompressor<T>::EncodeNextValue(CdfWrtBitStream* writer) {
 }
 
 template <typename T>
-void CDFNLCompressor<T>::EncodeRemainingValues(CdfWrtBitStream* writer) {
+void StreamEncoder<T>::EncodeRemainingValues(CdfWrtBitStream* writer) {
   while (m_next < Count()) EncodeNextValue(writer);
 }
 
-template class CDFNLCompressor<int32_t>;
-template class CDFNLCompressor<int64_t>;
+template class StreamEncoder<int32_t>;
+template class StreamEncoder<int64_t>;
 
 }  // namespace tabrinx::cdf

@@ -44,7 +44,7 @@ constexpr int ValueCategory(T value) {
 // WriteHeader, then the values in the order in which they were added. Part of a compressor, and
 // used by its thread.
 template <typename T>
-class CDFNLCompressor {
+class StreamEncoder {
  public:
   // Begins a new sequence and keeps the room.
   void Reset();
@@ -89,7 +89,7 @@ class CDFNLCompressor {
   T m_reference = 0;  // what the next value is relative to
 };
 
-extern template class CDFNLCompressor<int32_t>;
-extern template class CDFNLCompressor<int64_t>;
+extern template class StreamEncoder<int32_t>;
+extern template class StreamEncoder<int64_t>;
 
 }  // namespace tabrinx::cdf

@@ -29,8 +29,8 @@ struct CodedText {
 
   size_t symbolCount;
   int32_t primaryIndex = 0;
-  CDFNLCompressor<int32_t> alphabet;
-  CDFNLCompressor<int32_t> distances;
+  StreamEncoder<int32_t> alphabet;
+  StreamEncoder<int32_t> distances;
   uint64_t cost = 0;
 };
 
@@ -109,7 +109,7 @@ void BWTCompressor::WriteValues(CdfWrtBitStream* writer) const {
   }
 
   CodedText text(m_allSymbols);
-  CDFNLCompressor<int32_t> repeats;
+  StreamEncoder<int32_t> repeats;
   bool useRuns = false;
   // Without equal neighbours the second form is the first plus its repeat counts.
   if (m_repeats.size() < m_valueCount) {

@@ -73,4 +73,15 @@ struct Column {
   std::vector<uint8_t> nulls;
 };
 
+// The memory that values hold beside their own object.
+template <class T>
+size_t HeapSizeOf(const std::vector<T>& values) {
+  return values.capacity() * sizeof(T);
+}
+template <class Element>
+size_t HeapSizeOf(const PooledValues<Element>& values) {
+  return HeapSizeOf(values.entries) + HeapSizeOf(values.pool);
+}
+inline size_t HeapSizeOf(AllNull) { return 0; }
+
 }  // namespace tabrinx::cdf

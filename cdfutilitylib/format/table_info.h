@@ -15,7 +15,8 @@ namespace tabrinx::cdf {
 
 // A few bits can stand for any number of equal values, so the size of a file bounds neither.
 inline constexpr int32_t kMaxRecordsInBlock = 1 << 24;
-inline constexpr size_t kMaxDecodedChunkSize = size_t{512} << 20;
+// For all that an open table holds decoded, and what it takes to decode that.
+inline constexpr uint64_t kMaxTableMemory = uint64_t{1} << 30;
 
 // The numbers are stored. A file can hold others; such a field is null in every record.
 enum class CdfFieldType : uint32_t {
@@ -85,6 +86,9 @@ inline bool IsFormat9x0(const TableInfo& table) {
   return (table.version & kVersionMask) == kVersion9x0;
 }
 
+// The kind of a raster field whose column holds the rasters themselves.
+inline constexpr uint32_t kRasterIsInline = 2;
+
 struct field_info_t {
   std::u16string name;
   CdfFieldType type = CdfFieldType::kUnknown;
@@ -99,7 +103,8 @@ struct field_info_t {
   uint32_t shapeType = 0;
   bool hasWideCoordinates = true;  // 64 bits, not 32
 
-  // Of a raster field.
+  // Of a raster field. The kind says what its column holds: a reference, an identifier or the
+  // bytes.
   uint32_t rasterStorageKind = 0;
   std::u16string rasterText;
   std::vector<uint8_t> rasterBytes;

@@ -1,11 +1,12 @@
-// The tree is written from the bottom up: the leaves straight from the sort, then each level from
-// the first entries of the pages below it, until a level takes one page.
+// The tree is written from the bottom up: the leaves, then each level from the first entries of the
+// pages below it, until a level takes one page. Every level comes from a sort, which bounds the
+// memory.
 
 #include "cdfutilitylib/index/build_index.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
-#include <type_traits>
 #include <utility>
 
 #include "cdfutilitylib/index/key_sort.h"
@@ -22,7 +23,7 @@ namespace {
 constexpr double kWantedFill = 0.97;
 constexpr double kLeastFill = 0.9;
 constexpr size_t kFirstTrialCount = 1024;
-// Bounds the memory, and what one page decodes to, where very long texts compress very well.
+// Bounds the memory where very long texts compress very well.
 constexpr size_t kMaxWaitingTextUnits = size_t{4} << 20;
 
 // The new file, which is deleted unless it has been committed.
@@ -63,12 +64,6 @@ class SideFile {
   bool m_committed = false;
 };
 
-template <class Number>
-void CopyFirst(const std::vector<Number>& from, std::vector<Number>* to) {
-  to->push_back(from[0]);
-}
-void CopyFirst(const Texts& from, Texts* to) { to->Append(from.At(0)); }
-
 template <class Value>
 void DropFirst(size_t count, std::vector<Value>* values) {
   values->erase(values->begin(), values->begin() + std::min(count, values->size()));
@@ -82,34 +77,29 @@ void DropFirst(size_t count, Texts* texts) {
   for (Texts::Entry& entry : texts->entries) entry.offset -= static_cast<uint32_t>(dropped);
 }
 
-// The entries of one level that wait for their page. Those of the leaves are fetched from the sort
-// as they are needed, so that little is moved up after each page.
+// The entries of one level that wait for their page. They are fetched from the sort as they are
+// needed, so that little is moved up after each page.
 class WaitingEntries {
  public:
-  WaitingEntries(IndexEntries entries, KeySort* more)
-      : m_entries(std::move(entries)), m_more(more) {}
+  WaitingEntries(const IndexLayout& layout, KeySort* more) : m_entries(layout), m_more(more) {}
 
   const IndexEntries& Entries() const { return m_entries; }
 
-  // How many of the `wanted` are there now; at least one, unless the level is at its end.
+  // How many of the `wanted` are there now, and can be read again from one page; at least one,
+  // unless the level is at its end.
   size_t Fetch(size_t wanted) {
     while (m_more != nullptr && m_entries.Count() < wanted && TextUnits() < kMaxWaitingTextUnits) {
       if (!m_more->AppendNext(&m_entries)) m_more = nullptr;
     }
-    return std::min(wanted, m_entries.Count());
+    return std::min(wanted, CountWithin(kMaxPageText));
   }
 
   // Drops the entries of a page, and gives the first to the level above.
-  void PassOn(size_t count, uint32_t pageNumber, IndexEntries* above) {
-    for (size_t field = 0; field < m_entries.keys.size(); ++field) {
-      const auto passOn = [&]<class Values>(Values& values) {
-        CopyFirst(values, &std::get<Values>(above->keys[field]));
-        DropFirst(count, &values);
-      };
-      std::visit(passOn, m_entries.keys[field]);
+  void PassOn(size_t count, uint32_t pageNumber, KeySort* above) {
+    above->AddFirst(m_entries, static_cast<int32_t>(pageNumber));
+    for (KeyColumn& column : m_entries.keys) {
+      std::visit([&](auto& values) { DropFirst(count, &values); }, column);
     }
-    CopyFirst(m_entries.records, &above->records);
-    above->children.push_back(static_cast<int32_t>(pageNumber));
     DropFirst(count, &m_entries.records);
     DropFirst(count, &m_entries.children);
   }
@@ -121,6 +111,25 @@ class WaitingEntries {
       if (const auto* texts = std::get_if<Texts>(&column)) units += texts->pool.size();
     }
     return units;
+  }
+
+  // How many entries come before the one whose text passes that many bytes of UTF-8.
+  size_t CountWithin(size_t textBytes) const {
+    constexpr size_t kMostBytesForUnit = 3;
+    if (TextUnits() * kMostBytesForUnit <= textBytes) return m_entries.Count();
+    for (size_t entry = 0; entry < m_entries.Count(); ++entry) {
+      for (const KeyColumn& column : m_entries.keys) {
+        const auto* texts = std::get_if<Texts>(&column);
+        const size_t bytes = texts != nullptr ? Utf8Length(texts->TextAt(entry)) : 0;
+        if (bytes <= textBytes) {
+          textBytes -= bytes;
+          continue;
+        }
+        if (entry == 0) ThrowError("a text is too long for an index");
+        return entry;
+      }
+    }
+    return m_entries.Count();
   }
 
   IndexEntries m_entries;
@@ -139,29 +148,44 @@ class IndexMaker {
   }
 
   // Returns the number that the root has in the older form.
-  uint32_t WriteTree(WaitingEntries waiting) {
-    for (uint32_t level = 0; level <= kMaxIndexLevel; ++level) {
-      IndexEntries above = WriteLevel(level, &waiting);
-      if (above.Count() == 1) return above.children[0];
-      waiting = WaitingEntries(std::move(above), nullptr);
+  uint32_t WriteTree(std::unique_ptr<KeySort> entries) {
+    for (uint32_t level = 0;; ++level) {
+      auto above = std::make_unique<KeySort>(m_layout, KeySort::Level::kInner);
+      WriteLevel(level, entries.get(), above.get());
+      if (above->Count() == 1) return m_nextPage - 1;
+      above->Finish();
+      entries = std::move(above);
     }
-    ThrowError("the keys are too long for an index");
   }
 
  private:
-  // Returns the entries of the level above.
-  IndexEntries WriteLevel(uint32_t level, WaitingEntries* waiting) {
-    IndexEntries above(m_layout);
+  // Gives `above` the entries of the next level.
+  void WriteLevel(uint32_t level, KeySort* entries, KeySort* above) {
+    WaitingEntries waiting(m_layout, entries);
     m_trialCount = kFirstTrialCount;
-    while (waiting->Fetch(1) > 0) {
+    while (waiting.Fetch(1) > 0) {
       std::vector<uint8_t> page;
-      const size_t count = FitPage(level, waiting, &page);
-      waiting->PassOn(count, m_nextPage, &above);
-      const bool isRoot = above.Count() == 1 && waiting->Fetch(1) == 0;
+      const size_t count = FitPage(level, &waiting, &page);
+      waiting.PassOn(count, m_nextPage, above);
+      const bool isRoot = above->Count() == 1 && waiting.Fetch(1) == 0;
       m_file->WritePage(isRoot && !m_layout.format9x0 ? 0 : m_nextPage, std::move(page));
       ++m_nextPage;
+      if (!CanEndInOnePage(level, entries->Count(), above->Count())) {
+        ThrowError("the keys are too long for an index");
+      }
     }
-    return above;
+  }
+
+  // Whether the levels that are left can bring so many pages down to one, should each take as many
+  // entries to a page as this one, and some more. Asked after each page, so that hopeless keys are
+  // refused before much has been written.
+  static bool CanEndInOnePage(uint32_t level, int64_t entries, int64_t pages) {
+    constexpr double kAllowance = 4;
+    if (pages == 1) return true;
+    if (level == kMaxIndexLevel) return false;
+    const double entriesOnPage = static_cast<double>(entries) / static_cast<double>(pages);
+    const double pagesAbove = std::pow(entriesOnPage, kMaxIndexLevel - level);
+    return static_cast<double>(pages) <= kAllowance * pagesAbove;
   }
 
   // Encodes the next page and returns its number of entries. Neighbouring pages are alike, so the
@@ -211,15 +235,14 @@ class IndexMaker {
 void BuildIndex(TextView path, const IndexLayout& layout, TextView fieldName,
                 const KeySource& nextBlock, TextView model) {
   CheckLayout(layout);
-  KeySort sort(layout);
-  while (const std::optional<KeyBlock> block = nextBlock()) sort.Add(*block);
-  sort.Finish();
+  auto leaves = std::make_unique<KeySort>(layout, KeySort::Level::kLeaves);
+  while (const std::optional<KeyBlock> block = nextBlock()) leaves->Add(*block);
+  leaves->Finish();
 
   SideFile file(path, model);
-  WaitingEntries leaves(IndexEntries(layout), &sort);
-  if (leaves.Fetch(1) == 0) {
+  if (leaves->Count() == 0) {
     std::vector<uint8_t> page;
-    ColumnPageEncoder(layout).Encode(leaves.Entries(), 0, 0, &page);
+    ColumnPageEncoder(layout).Encode(IndexEntries(layout), 0, 0, &page);
     file.WritePage(0, std::move(page));
   } else {
     const uint32_t root = IndexMaker(layout, &file).WriteTree(std::move(leaves));

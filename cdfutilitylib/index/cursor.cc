@@ -12,6 +12,8 @@ namespace tabrinx::cdf {
 namespace {
 
 constexpr size_t kCachedPages = 16;
+// Beside those of the present path.
+constexpr size_t kMaxCachedBytes = kMaxDecodedPageSize;
 
 // How many entries lie before the key or, `withEqual`, not after it.
 size_t CountBefore(const IndexEntries& entries, const Key& key, bool withEqual) {
@@ -34,13 +36,21 @@ void NarrowKeys(CdfFieldType type, KeyColumn* column) {
 
 }  // namespace
 
-IndexCursor::IndexCursor(TextView path, IndexLayout layout, int32_t recordCount)
-    : m_layout(std::move(layout)), m_recordCount(recordCount), m_file(path) {
+IndexCursor::IndexCursor(TextView path, IndexLayout layout, int32_t recordCount,
+                         std::shared_ptr<PageAlloc> memory)
+    : m_layout(std::move(layout)),
+      m_recordCount(recordCount),
+      m_file(path),
+      m_memory(std::move(memory)) {
   CheckLayout(m_layout);
   if (!m_file.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting)) {
     ThrowError("an index file cannot be opened");
   }
-  m_root = LoadRoot();
+}
+
+const IndexPage& IndexCursor::Root() {
+  if (m_root == nullptr) m_root = LoadRoot();
+  return *m_root;
 }
 
 std::vector<uint8_t> IndexCursor::ReadPage(uint32_t number) {
@@ -60,8 +70,9 @@ IndexCursor::PagePtr IndexCursor::LoadRoot() {
 
 IndexCursor::PagePtr IndexCursor::LoadPage(uint32_t number) {
   const std::vector<uint8_t> bytes = ReadPage(number);
-  IndexPage page =
-      m_layout.format9x0 ? DecodePage9x0(bytes, m_layout) : DecodePage(bytes, m_layout);
+  SizeBudget budget(m_memory, kMaxDecodedPageSize);
+  IndexPage page = m_layout.format9x0 ? DecodePage9x0(bytes, m_layout, budget)
+                                      : DecodePage(bytes, m_layout, budget);
   page.number = number;
   for (size_t field = 0; field < m_layout.keyTypes.size(); ++field) {
     NarrowKeys(m_layout.keyTypes[field], &page.entries.keys[field]);
@@ -72,16 +83,22 @@ IndexCursor::PagePtr IndexCursor::LoadPage(uint32_t number) {
   for (const int32_t record : page.entries.records) {
     if (record < 0 || record >= m_recordCount) ThrowError("an index names a record not there");
   }
-  return std::make_shared<IndexPage>(std::move(page));
+  const size_t size = page.ByteSize();
+  return budget.Share(std::move(page), size);
 }
 
 IndexCursor::PagePtr IndexCursor::GetPage(uint32_t number) {
   for (const PagePtr& page : m_cache) {
     if (page->number == number) return page;
   }
-  m_cache.push_back(LoadPage(number));
-  if (m_cache.size() > kCachedPages) m_cache.pop_front();
-  return m_cache.back();
+  PagePtr loaded = LoadPage(number);
+  m_cachedBytes += loaded->ByteSize();
+  m_cache.push_back(loaded);
+  while (m_cache.size() > kCachedPages || m_cachedBytes > kMaxCachedBytes) {
+    m_cachedBytes -= m_cache.front()->ByteSize();
+    m_cache.pop_front();
+  }
+  return loaded;
 }
 
 // The page to which the end of the path leads. Since each level is one lower, no descent loops.
@@ -103,6 +120,7 @@ IndexCursor::PagePtr IndexCursor::GetChild() {
 // Ends on the first entry within the bound, or after the last one of the leaf before that.
 void IndexCursor::Seek(const KeyBound& low) {
   m_path.clear();
+  Root();
   for (PagePtr page = m_root;; page = GetChild()) {
     const size_t before = CountBefore(page->entries, low.key, !low.inclusive);
     if (page->level == 0) {
@@ -157,7 +175,7 @@ bool IndexCursor::Next(int32_t* record) {
 
 std::optional<Key> IndexCursor::FirstKey() {
   m_walking = false;
-  if (m_root->entries.Count() == 0) return std::nullopt;
+  if (Root().entries.Count() == 0) return std::nullopt;
   // The root has this key too, but the way down checks it.
   Seek({});
   return m_path.back().page->entries.KeyAt(0);
@@ -165,7 +183,7 @@ std::optional<Key> IndexCursor::FirstKey() {
 
 std::optional<Key> IndexCursor::LastKey() {
   m_walking = false;
-  if (m_root->entries.Count() == 0) return std::nullopt;
+  if (Root().entries.Count() == 0) return std::nullopt;
   Seek({.key = {}, .inclusive = false});
   const IndexEntries& entries = m_path.back().page->entries;
   return entries.KeyAt(entries.Count() - 1);

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "cdfutilitylib/format/page_alloc.h"
 #include "cdfutilitylib/index/keys.h"
 #include "platform/unicode.h"
 #include "system/files/file.h"
@@ -33,9 +34,11 @@ struct KeyBound {
 // Owned by the open table, and keeps the file open for reading. One thread at a time.
 class IndexCursor {
  public:
-  // Throws Error if the layout is none that an index can have, the file cannot be opened, or its
-  // root is damaged. `recordCount` is the table's: no record number given out will reach it.
-  IndexCursor(TextView path, IndexLayout layout, int32_t recordCount);
+  // Throws Error if the layout is none that an index can have, or the file cannot be opened. Pages
+  // are decoded from the first search on, in the table's `memory`. `recordCount` is the table's
+  // too: no record number given out will reach it.
+  IndexCursor(TextView path, IndexLayout layout, int32_t recordCount,
+              std::shared_ptr<PageAlloc> memory = std::make_shared<PageAlloc>());
 
   const IndexLayout& Layout() const { return m_layout; }
 
@@ -61,6 +64,7 @@ class IndexCursor {
   };
 
   std::vector<uint8_t> ReadPage(uint32_t number);
+  const IndexPage& Root();
   PagePtr LoadRoot();
   PagePtr LoadPage(uint32_t number);
   PagePtr GetPage(uint32_t number);
@@ -73,8 +77,10 @@ class IndexCursor {
   IndexLayout m_layout;
   int32_t m_recordCount;
   File m_file;
-  PagePtr m_root;
+  std::shared_ptr<PageAlloc> m_memory;
+  PagePtr m_root;               // null until it is needed
   std::deque<PagePtr> m_cache;  // the oldest first
+  size_t m_cachedBytes = 0;
 
   std::vector<Step> m_path;  // the root first
   KeyBound m_high;

@@ -1,6 +1,6 @@
-// While it is sorted, a key is a run of bytes that memcmp puts in order: its fields and then its
-// record number. All is big-endian; integers have their sign bit turned, doubles are their
-// OrderValue, and texts are their 16-bit units and a 0.
+// While it is sorted, a key is a run of bytes that memcmp puts in order: its fields, its record
+// number, and on inner levels its child. All is big-endian; integers have their sign bit turned,
+// doubles are their OrderValue, and texts are their 16-bit units and a 0.
 
 #include "cdfutilitylib/index/key_sort.h"
 
@@ -20,6 +20,7 @@ namespace tabrinx::cdf {
 namespace {
 
 constexpr int32_t kSortBudget = 64 << 20;
+constexpr int32_t kInnerSortBudget = 4 << 20;
 constexpr int32_t kMaxSortRuns = 128;
 
 void Check(HRESULT result) {
@@ -115,6 +116,16 @@ void PutField(CdfFieldType type, const Values& values, size_t record, std::vecto
   }
 }
 
+// What TakeField gives.
+template <class Int>
+void PutFirst(const std::vector<Int>& values, std::vector<uint8_t>* bytes) {
+  Put(values[0], bytes);
+}
+void PutFirst(const std::vector<double>& values, std::vector<uint8_t>* bytes) {
+  PutDouble(values[0], bytes);
+}
+void PutFirst(const Texts& texts, std::vector<uint8_t>* bytes) { PutText(texts.TextAt(0), bytes); }
+
 template <class Int>
 void TakeField(const uint8_t** bytes, std::vector<Int>* values) {
   values->push_back(Take<Int>(bytes));
@@ -132,8 +143,9 @@ void TakeField(const uint8_t** bytes, Texts* texts) {
 
 }  // namespace
 
-KeySort::KeySort(IndexLayout layout) : m_layout(std::move(layout)) {
-  Check(m_sort.Init(ExternalSort::CompareKeyBytes, kSortBudget, kMaxSortRuns));
+KeySort::KeySort(IndexLayout layout, Level level) : m_layout(std::move(layout)), m_level(level) {
+  const int32_t budget = level == Level::kLeaves ? kSortBudget : kInnerSortBudget;
+  Check(m_sort.Init(ExternalSort::CompareKeyBytes, budget, kMaxSortRuns));
 }
 
 void KeySort::Add(const KeyBlock& block) {
@@ -149,9 +161,25 @@ void KeySort::Add(const KeyBlock& block) {
                  block.columns[field]->values);
     }
     Put<int32_t>(block.firstRecord + record, &m_bytes);
-    if (m_bytes.size() > kMaxDecodedChunkSize) ThrowError("a key is too long for an index");
-    Check(m_sort.Add(static_cast<uint32_t>(m_bytes.size()), m_bytes.data()));
+    AddBytes();
   }
+}
+
+void KeySort::AddFirst(const IndexEntries& entries, int32_t child) {
+  m_bytes.clear();
+  for (const KeyColumn& column : entries.keys) {
+    std::visit([&](const auto& values) { PutFirst(values, &m_bytes); }, column);
+  }
+  Put(entries.records[0], &m_bytes);
+  Put(child, &m_bytes);
+  AddBytes();
+}
+
+void KeySort::AddBytes() {
+  // No page could hold it. The exact bound, which is lower, is that of the build.
+  if (m_bytes.size() > 3 * kMaxPageText) ThrowError("a text is too long for an index");
+  Check(m_sort.Add(static_cast<uint32_t>(m_bytes.size()), m_bytes.data()));
+  ++m_count;
 }
 
 void KeySort::Finish() { Check(m_sort.EndInput()); }
@@ -166,6 +194,7 @@ bool KeySort::AppendNext(IndexEntries* entries) {
     std::visit([&](auto& values) { TakeField(&bytes, &values); }, column);
   }
   TakeField(&bytes, &entries->records);
+  if (m_level == Level::kInner) TakeField(&bytes, &entries->children);
   return true;
 }
 

@@ -9,21 +9,31 @@
 
 namespace tabrinx::cdf {
 
-// Brings the keys of a table into the order of an index, in a bounded amount of memory. Owned by
-// the build. Throws as BuildIndex does.
+// Brings the entries of one level into the order of an index, in a bounded amount of memory. Owned
+// by the build. Throws as BuildIndex does.
 class KeySort {
  public:
-  explicit KeySort(IndexLayout layout);
+  enum class Level { kLeaves, kInner };
+
+  KeySort(IndexLayout layout, Level level);
 
   // Takes the records that have no null in a key field.
   void Add(const KeyBlock& block);
+  // Takes the first of the entries, for the page `child`.
+  void AddFirst(const IndexEntries& entries, int32_t child);
   void Finish();
 
-  // Appends the next key and its record number; false after the last.
+  int64_t Count() const { return m_count; }
+
+  // Appends the next entry; false after the last.
   bool AppendNext(IndexEntries* entries);
 
  private:
+  void AddBytes();
+
   IndexLayout m_layout;
+  const Level m_level;
+  int64_t m_count = 0;
   ExternalSort m_sort;
   std::vector<uint8_t> m_bytes;
 };

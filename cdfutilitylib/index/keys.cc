@@ -115,4 +115,12 @@ bool IndexEntries::AreInOrder() const {
   return true;
 }
 
+size_t IndexEntries::ByteSize() const {
+  size_t size = HeapSizeOf(records) + HeapSizeOf(children);
+  for (const KeyColumn& column : keys) {
+    size += std::visit([](const auto& values) { return HeapSizeOf(values); }, column);
+  }
+  return size;
+}
+
 }  // namespace tabrinx::cdf

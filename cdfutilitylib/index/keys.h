@@ -60,6 +60,8 @@ struct IndexEntries {
   int Compare(size_t entry, std::span<const KeyValue> key) const;
   // Whether no key is less than the one before it.
   bool AreInOrder() const;
+  // The memory that they hold beside this object.
+  size_t ByteSize() const;
 
   std::vector<KeyColumn> keys;
   std::vector<int32_t> records;

@@ -28,28 +28,30 @@ size_t CountOf(std::span<const uint8_t> page) {
 [[noreturn]] void ThrowNull() { ThrowError("an index page holds a null"); }
 
 template <class Int>
-void ReadColumn(CdfRdBitStream& bits, size_t count, std::vector<Int>* values) {
+void ReadColumn(CdfRdBitStream& bits, size_t count, SizeBudget& budget, std::vector<Int>* values) {
   ValueStream<Int> stream;
   stream.Init(bits);
   if (stream.HasNullClass()) ThrowNull();
+  budget.Take(count, sizeof(Int));
   stream.DecodeBlock(count, values);
 }
 
 template <class Decompressor, class Values>
-void ReadChunk(CdfRdBitStream& bits, size_t count, Values* values) {
+void ReadChunk(CdfRdBitStream& bits, size_t count, SizeBudget& budget, Values* values) {
   bits.ReadWord32();
-  Column column = Decompressor().DecodeFrom(bits, static_cast<int32_t>(count));
+  Column column = Decompressor().DecodeFrom(bits, static_cast<int32_t>(count), budget);
   if (!std::holds_alternative<Values>(column.values)) ThrowNull();
   if (std::ranges::any_of(column.nulls, [](uint8_t null) { return null != 0; })) ThrowNull();
   *values = std::get<Values>(std::move(column.values));
 }
 
-void ReadColumn(CdfRdBitStream& bits, size_t count, std::vector<double>* values) {
-  ReadChunk<DblDecompressor>(bits, count, values);
+void ReadColumn(CdfRdBitStream& bits, size_t count, SizeBudget& budget,
+                std::vector<double>* values) {
+  ReadChunk<DblDecompressor>(bits, count, budget, values);
 }
 
-void ReadColumn(CdfRdBitStream& bits, size_t count, Texts* values) {
-  ReadChunk<BWTDecompressor>(bits, count, values);
+void ReadColumn(CdfRdBitStream& bits, size_t count, SizeBudget& budget, Texts* values) {
+  ReadChunk<BWTDecompressor>(bits, count, budget, values);
 }
 
 }  // namespace
@@ -61,7 +63,8 @@ bool IsEmptyIndex(std::span<const uint8_t> firstPage) {
          firstPage[kLevelOffset] == 0 && CountOf(firstPage) == 0;
 }
 
-IndexPage DecodePage(std::span<const uint8_t> bytes, const IndexLayout& layout) {
+IndexPage DecodePage(std::span<const uint8_t> bytes, const IndexLayout& layout,
+                     SizeBudget& budget) {
   const size_t count = CountOf(bytes);
   if (count == 0) ThrowError("an index page is empty");
   IndexPage page(layout);
@@ -69,10 +72,10 @@ IndexPage DecodePage(std::span<const uint8_t> bytes, const IndexLayout& layout) 
 
   CdfRdBitStream bits(bytes.subspan(kHeaderSize));
   for (KeyColumn& column : page.entries.keys) {
-    std::visit([&](auto& values) { ReadColumn(bits, count, &values); }, column);
+    std::visit([&](auto& values) { ReadColumn(bits, count, budget, &values); }, column);
   }
-  ReadColumn(bits, count, &page.entries.records);
-  if (page.level > 0) ReadColumn(bits, count, &page.entries.children);
+  ReadColumn(bits, count, budget, &page.entries.records);
+  if (page.level > 0) ReadColumn(bits, count, budget, &page.entries.children);
   return page;
 }
 

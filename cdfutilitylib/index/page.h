@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "cdfutilitylib/encoders/compressor.h"
+#include "cdfutilitylib/format/size_budget.h"
 #include "cdfutilitylib/index/keys.h"
 
 namespace tabrinx::cdf {
@@ -30,10 +31,16 @@ namespace tabrinx::cdf {
 inline constexpr size_t kIndexPageSize = 8192;
 inline constexpr uint32_t kMaxIndexLevel = 9;
 inline constexpr size_t kMaxPageEntries = 65535;
+// What a page may take while it is decoded, and how many bytes of UTF-8 always fit that.
+inline constexpr size_t kMaxDecodedPageSize = size_t{64} << 20;
+inline constexpr size_t kMaxPageText = size_t{3} << 20;
 
 // A decoded page. On an inner page of the older form all record numbers are 0.
 struct IndexPage {
   explicit IndexPage(const IndexLayout& layout) : entries(layout) {}
+
+  // The memory that it holds.
+  size_t ByteSize() const { return sizeof(*this) + entries.ByteSize(); }
 
   uint32_t number = 0;
   uint32_t level = 0;
@@ -42,9 +49,10 @@ struct IndexPage {
 
 bool IsEmptyIndex(std::span<const uint8_t> firstPage);
 
-// Of a page with entries. Throws Error for any other, and where the bits run out or make no sense.
+// Of a page with entries. Throws Error for any other, where the bits run out or make no sense, and
+// when the budget is not enough.
 // Whether the entries fit the tree and the table is for the caller to see.
-IndexPage DecodePage(std::span<const uint8_t> bytes, const IndexLayout& layout);
+IndexPage DecodePage(std::span<const uint8_t> bytes, const IndexLayout& layout, SizeBudget& budget);
 
 // Writes the pages of one index in either form. Owned by the build.
 class PageEncoder {

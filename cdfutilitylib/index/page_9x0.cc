@@ -25,6 +25,10 @@ constexpr size_t kTreeHeaderSize = 28;
 // The count has 32 bits here, and stored pages may hold one entry more than ours.
 constexpr size_t kMaxStoredEntries = kMaxPageEntries + 1;
 
+// A key of 8 bytes and two references, and a unit of a text, in lists that grow by doubling.
+constexpr size_t kBytesForEntry = 3 * 16;
+constexpr size_t kBytesForSymbol = 3 * sizeof(char16_t);
+
 constexpr size_t kByteValues = 256;
 constexpr size_t kMaxListedBytes = 128;
 constexpr uint32_t kNoAlphabet = 255;
@@ -94,7 +98,7 @@ std::u16string Widen(std::string_view text) {
 }
 
 template <class Number>
-void ReadEntries(CdfRdBitStream& bits, size_t count, std::vector<Number>* keys,
+void ReadEntries(CdfRdBitStream& bits, size_t count, SizeBudget&, std::vector<Number>* keys,
                  std::vector<int32_t>* references) {
   const unsigned deltaWidth = ReadWidthByte(bits, 8 * sizeof(Number));
   const unsigned referenceWidth = ReadWidthByte(bits, 32);
@@ -124,7 +128,7 @@ std::vector<uint8_t> ReadAlphabet(CdfRdBitStream& bits) {
   return alphabet;
 }
 
-void ReadEntries(CdfRdBitStream& bits, size_t count, Texts* keys,
+void ReadEntries(CdfRdBitStream& bits, size_t count, SizeBudget& budget, Texts* keys,
                  std::vector<int32_t>* references) {
   const unsigned referenceWidth = ReadWidthByte(bits, 32);
   const uint64_t base = ReadBigEndian(bits, 8);
@@ -155,6 +159,7 @@ void ReadEntries(CdfRdBitStream& bits, size_t count, Texts* keys,
       keys->entries.push_back(keys->entries.back());
     } else {
       while (!text.ends_with('\0')) appendSymbol();
+      budget.Take(text.size(), kBytesForSymbol);
       keys->Append(Widen(text.c_str()));
     }
     references->push_back(ReadReference(bits, base, referenceWidth));
@@ -300,7 +305,8 @@ uint32_t ReadRootNumber9x0(std::span<const uint8_t> directory) {
   ThrowError("the directory of an index file has no entry in use");
 }
 
-IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layout) {
+IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layout,
+                        SizeBudget& budget) {
   CdfRdBitStream header(bytes);
   header.Skip(32);
   const uint32_t length = ReadUint32BE(header);
@@ -315,10 +321,12 @@ IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layou
     return page;
   }
 
+  budget.Take(count, kBytesForEntry);
   CdfRdBitStream bits(bytes.subspan(kTreeHeaderSize));
   IndexEntries& entries = page.entries;
   std::vector<int32_t>* references = page.level == 0 ? &entries.records : &entries.children;
-  std::visit([&](auto& keys) { ReadEntries(bits, count, &keys, references); }, entries.keys[0]);
+  std::visit([&](auto& keys) { ReadEntries(bits, count, budget, &keys, references); },
+             entries.keys[0]);
   entries.records.resize(count);
   return page;
 }

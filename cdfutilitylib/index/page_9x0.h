@@ -43,7 +43,8 @@ constexpr int64_t OrderValue(int64_t bits) { return bits < 0 ? bits ^ INT64_MAX 
 // All three throw Error for a damaged page. A page of the tree may have no entries.
 uint32_t ReadDirectoryNumber9x0(std::span<const uint8_t> header);
 uint32_t ReadRootNumber9x0(std::span<const uint8_t> directory);
-IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layout);
+IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layout,
+                        SizeBudget& budget);
 
 // Without padding, as PageEncoder gives its pages.
 std::vector<uint8_t> MakeFileHeader9x0(uint32_t directoryNumber);

@@ -71,7 +71,14 @@ std::shared_ptr<const Column> BlockCache::GetColumn(const TableDriver& table, in
       if (!RunNextJob(lock)) m_entryDone.wait(lock);
       continue;
     }
-    if (entry.state == State::kWaiting) Decode(lock, found);
+    if (entry.state == State::kWaiting) {
+      try {
+        Decode(lock, found);
+      } catch (const Error&) {
+        if (!MakeRoom(lock, table)) throw;
+        continue;
+      }
+    }
     m_recency.splice(m_recency.end(), m_recency, entry.recency);
     if (!entry.column) ThrowError(entry.failure);
     return entry.column;
@@ -125,7 +132,8 @@ bool BlockCache::RunNextJob(Lock& lock) {
   return false;
 }
 
-// Afterwards the entry is done. Where memory runs out it is gone instead, and the exception passes.
+// Afterwards the entry is done. Where memory runs out, be it the process's or the table's, it is
+// gone instead, and the exception passes.
 void BlockCache::Decode(Lock& lock, Entries::iterator entry) {
   const Key key = entry->first;
   entry->second.state = State::kDecoding;
@@ -135,9 +143,11 @@ void BlockCache::Decode(Lock& lock, Entries::iterator entry) {
   std::list<Key> place;
   try {
     place.push_back(key);
+    SizeBudget budget(key.table->Memory());
     try {
-      done.column = std::make_shared<Column>(LoadColumn(*key.table, key.block, key.field));
+      done.column = LoadColumn(*key.table, key.block, key.field, budget);
     } catch (const Error& error) {
+      if (budget.WasRefused()) throw;
       done.failure = error.what();
     }
   } catch (...) {
@@ -156,6 +166,26 @@ void BlockCache::Decode(Lock& lock, Entries::iterator entry) {
   m_recency.splice(m_recency.end(), place);
   entry->second = std::move(done);
   m_entryDone.notify_all();
+}
+
+// For a column of that table: gives up those that nobody holds and what is to be decoded ahead, and
+// waits for what is being decoded. False when that changes nothing.
+bool BlockCache::MakeRoom(Lock& lock, const TableDriver& table) {
+  std::erase_if(m_jobs, [&](const Key& job) { return job.table == &table; });
+  bool hasMore = false;
+  bool isDecoding = false;
+  for (auto entry = m_entries.lower_bound({&table, 0, 0});
+       entry != m_entries.end() && entry->first.table == &table;) {
+    const auto present = entry++;
+    if (present->second.state == State::kDecoding) {
+      isDecoding = true;
+    } else if (present->second.column.use_count() <= 1) {
+      hasMore = hasMore || present->second.column != nullptr;
+      Erase(present);
+    }
+  }
+  if (isDecoding) m_entryDone.wait(lock);
+  return hasMore || isDecoding;
 }
 
 void BlockCache::Trim() {

@@ -41,8 +41,8 @@ class BlockCache {
   void AddTable() { ++m_tableCount; }
   void RemoveTable(const TableDriver& table);
 
-  // Decodes the column, unless that is done or under way. Throws as LoadColumn does; an Error is
-  // kept and thrown again.
+  // Decodes the column, unless that is done or under way. Throws as LoadColumn does; the Error of a
+  // damaged chunk is kept and thrown again.
   std::shared_ptr<const Column> GetColumn(const TableDriver& table, int32_t block, int32_t field);
   // Has the thread decode these columns, after those that were asked for before.
   void Prefetch(const TableDriver& table, int32_t block, std::span<const int32_t> fields);
@@ -72,6 +72,7 @@ class BlockCache {
   void RunThread();
   bool RunNextJob(Lock& lock);
   void Decode(Lock& lock, Entries::iterator entry);
+  bool MakeRoom(Lock& lock, const TableDriver& table);
   void Trim();
   void Erase(Entries::iterator entry);
 

@@ -1,6 +1,7 @@
 #include "cdfutilitylib/reader/column_loader.h"
 
 #include <type_traits>
+#include <utility>
 
 #include "cdfutilitylib/decoders/decompressor.h"
 #include "cdfutilitylib/format/error.h"
@@ -47,7 +48,7 @@ void CheckShapeTypes(const Column& column, const Shapes& shapes, const field_inf
   }
 }
 
-Column DecodeColumn(const TableDriver& table, int32_t block, int32_t position) {
+Column DecodeColumn(const TableDriver& table, int32_t block, int32_t position, SizeBudget& budget) {
   const field_info_t& field = table.Fields()[position];
   const int32_t recordCount = table.Blocks()[block].recordCount;
   const std::unique_ptr<ICDFDecompressor> decoder = CreateDecompressor(table.Header(), field);
@@ -56,9 +57,10 @@ Column DecodeColumn(const TableDriver& table, int32_t block, int32_t position) {
   }
 
   const ChunkLocation location = table.ChunkOf(block, position);
+  budget.Take(location.size, 1);
   std::vector<uint8_t> chunk;
   table.ReadAt(location.position, location.size, &chunk);
-  Column column = decoder->Decode(chunk, recordCount);
+  Column column = decoder->Decode(chunk, recordCount, budget);
   if (!IsOneOf<AllNull>(column) && !CanStandFor(column, field)) {
     ThrowError("the values are of another type than their field");
   }
@@ -71,21 +73,14 @@ Column DecodeColumn(const TableDriver& table, int32_t block, int32_t position) {
   return column;
 }
 
-template <class T>
-size_t HeapSizeOf(const std::vector<T>& values) {
-  return values.capacity() * sizeof(T);
-}
-template <class Element>
-size_t HeapSizeOf(const PooledValues<Element>& values) {
-  return HeapSizeOf(values.entries) + HeapSizeOf(values.pool);
-}
-size_t HeapSizeOf(AllNull) { return 0; }
-
 }  // namespace
 
-Column LoadColumn(const TableDriver& table, int32_t block, int32_t field) {
+std::shared_ptr<const Column> LoadColumn(const TableDriver& table, int32_t block, int32_t field,
+                                         SizeBudget& budget) {
   try {
-    return DecodeColumn(table, block, field);
+    Column column = DecodeColumn(table, block, field, budget);
+    const size_t size = ByteSizeOf(column);
+    return budget.Share(std::move(column), size);
   } catch (const Error& error) {
     ThrowError("field " + ToUtf8(table.Fields()[field].name) + ", block " + std::to_string(block) +
                ": " + error.what());

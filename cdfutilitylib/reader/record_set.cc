@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cdfutilitylib/format/error.h"
 #include "cdfutilitylib/reader/column_loader.h"
 
 namespace tabrinx::cdf {
@@ -29,6 +30,16 @@ void CDFRecordSet::EnterBlock(const CDFTable& table, int32_t block) {
   m_block = block;
   m_firstRecord = table.Blocks()[block].minRecord;
   m_endRecord = m_firstRecord + table.Blocks()[block].recordCount;
+}
+
+// A row that fails needs its other columns no more, and another query may need their memory.
+std::shared_ptr<const Column> CDFRecordSet::LoadColumn(const CDFTable& table, int32_t field) {
+  try {
+    return table.GetColumn(m_block, field);
+  } catch (const Error&) {
+    std::ranges::fill(m_columns, nullptr);
+    throw;
+  }
 }
 
 void CDFRecordSet::Prefetch(const CDFTable& table, const Upcoming& upcoming) const {

@@ -46,17 +46,19 @@ class CDFRecordSet {
     WalkTo(table, record, [](int32_t next) { return next; });
   }
 
-  // Valid until the record set leaves the block. Throws Error for a damaged chunk.
+  // Valid until the record set leaves the block, or this throws: Error for a damaged chunk, and
+  // when the columns of the block take too much memory.
   Cell CellOf(const CDFTable& table, int32_t field) {
     std::shared_ptr<const Column>& column = m_columns[field];
     if (!column) [[unlikely]] {
-      column = table.GetColumn(m_block, field);
+      column = LoadColumn(table, field);
     }
     return {*column, m_index};
   }
 
  private:
   void EnterBlock(const CDFTable& table, int32_t block);
+  std::shared_ptr<const Column> LoadColumn(const CDFTable& table, int32_t field);
   void Prefetch(const CDFTable& table, const Upcoming& upcoming) const;
 
   int32_t m_block = -1;

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
+#include "cdfutilitylib/format/page_alloc.h"
 #include "cdfutilitylib/format/table_info.h"
 #include "cdfutilitylib/reader/file_reader.h"
 #include "system/files/paths.h"
@@ -30,6 +32,8 @@ class TableDriver {
   std::span<const field_info_t> Fields() const { return m_fields; }
   std::span<const BlockInfo> Blocks() const { return m_blocks; }
   int32_t ShapeFieldIndex() const { return m_shapeField; }
+  // Of all that is decoded from this table and its indexes: kMaxTableMemory in total.
+  const std::shared_ptr<PageAlloc>& Memory() const { return m_memory; }
 
   // For a record that the table has.
   int32_t BlockOfRecord(int32_t record) const;
@@ -50,6 +54,8 @@ class TableDriver {
   void ReadProjection9x0(const Path& path);
   void ReadSpatialInfo9x0(const Path& path);
 
+  const std::shared_ptr<PageAlloc> m_memory =
+      std::make_shared<PageAlloc>(PageAlloc::kDefaultPageSize, kMaxTableMemory);
   FileReader m_file;
   TableInfo m_header;
   std::vector<field_info_t> m_fields;

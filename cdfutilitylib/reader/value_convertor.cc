@@ -43,6 +43,23 @@ float FloatOf(const field_info_t& field, const Cell& cell) {
   return narrow;
 }
 
+// The bytes of a stored blob, as a view of it or, where they are deflated, of `buffer`.
+std::span<const uint8_t> Unpack(std::span<const uint8_t> blob, std::vector<uint8_t>* buffer) {
+  ByteReader stored(blob);
+  const auto size = stored.Read<uint32_t>();
+  if (!stored.Ok()) ThrowError("a blob is cut short");
+  const std::span<const uint8_t> body = stored.Rest();
+  if (size == 0) return body;
+
+  if (size > body.size() * kHighestZlibRatio) ThrowError("a blob claims an impossible size");
+  buffer->resize(size);
+  uLongf length = size;
+  const int status = uncompress(buffer->data(), &length, body.data(), body.size());
+  if (status == Z_MEM_ERROR) throw std::bad_alloc();
+  if (status != Z_OK || length != size) ThrowError("a blob cannot be inflated");
+  return *buffer;
+}
+
 }  // namespace
 
 std::optional<double> ConvertDateTimeToDate(datetime_t time) {
@@ -122,22 +139,16 @@ std::span<const uint8_t> ReadBlob(const TableDriver& table, const Cell& cell,
   if (location->length == 0) return {};
 
   table.ReadAt(location->offset, location->length, scratch);
-  ByteReader stored(*scratch);
-  const auto size = stored.Read<uint32_t>();
-  if (!stored.Ok()) ThrowError("a blob is cut short");
-  const std::span<const uint8_t> body = stored.Rest();
-  if (size == 0) {
-    buffer->swap(*scratch);
-    return body;
-  }
+  const std::span<const uint8_t> bytes = Unpack(*scratch, buffer);
+  const bool isInflated = bytes.data() == buffer->data();
+  if (!isInflated) buffer->swap(*scratch);
+  return bytes;
+}
 
-  if (size > body.size() * kHighestZlibRatio) ThrowError("a blob claims an impossible size");
-  buffer->resize(size);
-  uLongf length = size;
-  const int status = uncompress(buffer->data(), &length, body.data(), body.size());
-  if (status == Z_MEM_ERROR) throw std::bad_alloc();
-  if (status != Z_OK || length != size) ThrowError("a blob cannot be inflated");
-  return *buffer;
+std::span<const uint8_t> ReadRaster(const Cell& cell, std::vector<uint8_t>* buffer) {
+  const std::span<const uint8_t> stored = std::get<InlineBlobs>(cell.column.values).At(cell.index);
+  if (stored.empty()) return {};
+  return Unpack(stored, buffer);
 }
 
 }  // namespace tabrinx::cdf

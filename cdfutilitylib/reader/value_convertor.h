@@ -29,5 +29,7 @@ void ConvertValue(const field_info_t& field, const Cell& cell, Variant& value);
 // stores a blob as a uint32 size and a zlib stream, or as a 0 and the bytes themselves.
 std::span<const uint8_t> ReadBlob(const TableDriver& table, const Cell& cell,
                                   std::vector<uint8_t>* scratch, std::vector<uint8_t>* buffer);
+// Those of an inline raster, which both formats store like that.
+std::span<const uint8_t> ReadRaster(const Cell& cell, std::vector<uint8_t>* buffer);
 
 }  // namespace tabrinx::cdf

@@ -6,12 +6,14 @@
 #include <cmath>
 
 #include "cdfutilitylib/format/error.h"
-#include "cdfutilitylib/format/size_budget.h"
 #include "platform/little_endian.h"
 #include "system/planar/shape_layout.h"
 
 namespace tabrinx::cdf {
 namespace {
+
+// A record lies in the builder's pool, which grows by doubling, and then in that of the column.
+constexpr size_t kCopiesOfRecord = 3;
 
 struct TypeFamily {
   uint32_t general;
@@ -210,7 +212,7 @@ void ShapeColumnBuilder::Begin() {
   m_shapes.pool.clear();
 }
 
-void ShapeColumnBuilder::Append(const ShapeContent& shape) {
+void ShapeColumnBuilder::Append(const ShapeContent& shape, SizeBudget& budget) {
   const bool isEmpty = shape.type == GeometryType::kNull || shape.points.empty() ||
                        (shape.type == GeometryType::kPoint && shape.points[0].IsEmpty());
   if (isEmpty) {
@@ -227,7 +229,7 @@ void ShapeColumnBuilder::Append(const ShapeContent& shape) {
   } else {
     WriteMultipointOrLines(out, shape);
   }
-  SizeBudget().Take(out.Size(), 1);
+  budget.Take(out.Size() - start, kCopiesOfRecord);
   m_shapes.entries.push_back(
       {static_cast<uint32_t>(start), static_cast<uint32_t>(out.Size() - start)});
 }

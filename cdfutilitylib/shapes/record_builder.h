@@ -5,6 +5,7 @@
 #include <span>
 
 #include "cdfutilitylib/format/column.h"
+#include "cdfutilitylib/format/size_budget.h"
 #include "cdfutilitylib/shapes/curve_box.h"
 #include "system/planar/shape_type.h"
 #include "system/planar/wks_point.h"
@@ -38,8 +39,8 @@ class ShapeColumnBuilder {
  public:
   void Begin();
   // Adds the next record, with its box and ranges; a shape that is empty becomes a null. Throws
-  // Error when the content is no shape of its type, or the column passes kMaxDecodedChunkSize.
-  void Append(const ShapeContent& shape);
+  // Error when the content is no shape of its type, or the budget is used up.
+  void Append(const ShapeContent& shape, SizeBudget& budget);
   // Gives the column its values and nulls.
   void Finish(Column* column) const;
 

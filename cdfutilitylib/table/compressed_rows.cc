@@ -134,8 +134,10 @@ HRESULT CompressedRows::Accept(bool /*tested*/) {
 
 std::span<const uint8_t> CompressedRows::GetBytes(int32_t field) const {
   const cdf::Cell cell = CellOf(field);
+  std::vector<uint8_t>* buffer = &m_context->m_blobs[field];
   try {
-    return cdf::ReadBlob(m_table, cell, &m_context->m_storedBlob, &m_context->m_blobs[field]);
+    if (TypeOf(field) == qarvFieldTypeRaster) return cdf::ReadRaster(cell, buffer);
+    return cdf::ReadBlob(m_table, cell, &m_context->m_storedBlob, buffer);
   } catch (const cdf::Error& error) {
     cdf::ThrowError("field " + ToUtf8(m_table.Fields()[field].name) + ": " + error.what());
   }

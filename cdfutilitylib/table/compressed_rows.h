@@ -76,6 +76,10 @@ class CompressedRows {
   const TableSchema& Schema() const { return m_schema; }
   qarvFieldType TypeOf(int32_t field) const { return m_context->m_types[field]; }
   bool GivesStoredRasters() const { return false; }
+  bool HasRasterBytes(int32_t field) const {
+    return m_table.Fields()[field].rasterStorageKind == cdf::kRasterIsInline &&
+           std::holds_alternative<cdf::InlineBlobs>(CellOf(field).column.values);
+  }
   bool IsNull(int32_t field) const { return CellOf(field).IsNull(); }
   void GetComparableValue(int32_t field, Variant& value) const {
     cdf::ConvertValue(m_table.Fields()[field], CellOf(field), value);

@@ -127,8 +127,9 @@ CompressedIndexList::CompressedIndexList(const cdf::TableDriver& table,
     const Path file = FindCompressedIndexFile(table.Header(), metadata.GetPath(), entry);
     if (file.IsEmpty() || std::ranges::count(index.fields, kNoField) > 0) continue;
     try {
-      index.cursor = std::make_unique<cdf::IndexCursor>(
-          file.Text(), MakeIndexLayout(table, index.fields), table.Header().recordCount);
+      index.cursor =
+          std::make_unique<cdf::IndexCursor>(file.Text(), MakeIndexLayout(table, index.fields),
+                                             table.Header().recordCount, table.Memory());
     } catch (const cdf::Error&) {
       continue;
     }

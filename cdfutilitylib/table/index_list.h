@@ -27,7 +27,7 @@ cdf::IndexLayout MakeIndexLayout(const cdf::TableDriver& table, std::span<const 
 // table and replaced with its document; one thread at a time.
 class CompressedIndexList {
  public:
-  // Leaves out an index whose fields or file are missing, or whose file is plainly damaged.
+  // Leaves out an index whose fields or file are missing.
   CompressedIndexList(const cdf::TableDriver& table, const TableMetadata& metadata);
 
   InterfacePtr<IndexSet> MakeIndexSet(const FieldSet& fields) const;

@@ -33,6 +33,10 @@ struct StoredValues {
   void GetComparableValue(int32_t field, Variant& value) const {
     tabrinx::GetComparableValue(format, row, field, value);
   }
+  // Whether GetBytes has a raster that is not NULL.
+  bool HasRasterBytes(int32_t /*field*/) const {
+    return format.givesStoredRasters && Schema().rasterKind == FunctionRaster;
+  }
   // Of a blob or an XML text; valid until the cursor moves.
   std::span<const uint8_t> GetBytes(int32_t field) const { return row.values[field]; }
 
@@ -59,8 +63,8 @@ class RowDecoder {
   explicit RowDecoder(bool noCopy) : m_noCopy(noCopy) {}
 
   // A shape or blob goes into the object that `value` holds (E_NOINTERFACE when that is of another
-  // kind) or else into a new one. There is no store of rasters: E_NOTIMPL for one, unless the
-  // row gives its stored id, reference or bytes.
+  // kind) or else into a new one. The bytes of a raster go into a new one. There is no store of
+  // rasters: E_NOTIMPL for one, unless the row gives its stored id, reference or bytes.
   template <class Row>
   HRESULT GetFieldValue(const Row& row, int32_t field, Variant& value) {
     switch (row.TypeOf(field)) {
@@ -76,9 +80,13 @@ class RowDecoder {
         return S_OK;
       case qarvFieldTypeRaster:
         if (row.IsNull(field)) break;
-        if (!row.GivesStoredRasters()) return E_NOTIMPL;
-        if (row.Schema().rasterKind == FunctionRaster) return LoadBlob(row.GetBytes(field), value);
-        break;
+        if (row.HasRasterBytes(field)) {
+          value.SetNull();
+          RETURN_IF_FAILED(LoadBlob(row.GetBytes(field), value));
+        } else if (row.GivesStoredRasters()) {
+          row.GetComparableValue(field, value);
+        }
+        return row.GivesStoredRasters() ? S_OK : E_NOTIMPL;
       default:
         break;
     }

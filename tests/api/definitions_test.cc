@@ -1,4 +1,6 @@
 // XML definitions, given to the API and taken from it.
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "tests/api/sample_datasets.h"
@@ -177,6 +179,25 @@ TEST_F(DefinitionsTest, TablesFromFieldsAndFromSqlCanBeCopied) {
   Run(L"CREATE INDEX ByText ON Plain (S)");
   ASSERT_EQ(m_vault.OpenTable(L"Plain", table), kOk);
   ExpectCopyToBeAlike(table, L"\\");
+}
+
+// The width of an offset stands in the row file, and bounds the size to which that can grow.
+TEST_F(DefinitionsTest, AConfigurationKeywordReachesTheNewTable) {
+  const auto offsetWidthOfNewestTable = [&] {
+    std::filesystem::path newest;
+    for (const auto& entry : std::filesystem::directory_iterator(m_vaultFolder)) {
+      if (entry.path().extension() == ".kvttable") newest = std::max(newest, entry.path());
+    }
+    std::ifstream file(newest, std::ios::binary);
+    return file.seekg(12).get();
+  };
+  Table table;
+  for (const auto& [keyword, width] : {std::pair(L"", 5), {L"MAX_FILE_SIZE_4GB", 4}}) {
+    ASSERT_EQ(m_vault.CreateTable(L"T" + std::to_wstring(width), {MakeFieldDef(L"ID", kFieldOID)},
+                                  keyword, table),
+              kOk);
+    EXPECT_EQ(offsetWidthOfNewestTable(), width);
+  }
 }
 
 TEST_F(DefinitionsTest, ARefusalSaysWhatWasWrong) {

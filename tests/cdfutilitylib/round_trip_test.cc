@@ -47,7 +47,7 @@ Column RoundTrip(const Coding& coding, const Column& column) {
   CreateCompressor(table, field, coding.exact)->Compress(column, &writer);
   // A copy of the exact size, so that the sanitizer sees any read beyond the chunk.
   const Bytes chunk(writer.GetBuffer().begin(), writer.GetBuffer().end());
-  Column decoded = CreateDecompressor(table, field)->Decode(chunk, column.recordCount);
+  Column decoded = DecodeChunk(*CreateDecompressor(table, field), chunk, column.recordCount);
   EXPECT_EQ(decoded.recordCount, column.recordCount);
   return decoded;
 }
@@ -250,10 +250,10 @@ TEST(RoundTrip, KeyColumnsFollowEachOtherAtAnyBit) {
     bits.Skip(offset);
     EXPECT_EQ(ReadIntegerKeys<int64_t>(bits, 5), dates);
     bits.ReadWord32();
-    ExpectSame(DblDecompressor().DecodeFrom(bits, 5),
+    ExpectSame(DecodeFrom(DblDecompressor(), bits, 5),
                ColumnOf<double>({doubles.begin(), doubles.end()}));
     bits.ReadWord32();
-    ExpectSame(BWTDecompressor().DecodeFrom(bits, 5), TextColumn({texts.begin(), texts.end()}));
+    ExpectSame(DecodeFrom(BWTDecompressor(), bits, 5), TextColumn({texts.begin(), texts.end()}));
     EXPECT_EQ(ReadIntegerKeys<int32_t>(bits, 5), records);
   }
 }

@@ -84,7 +84,7 @@ TEST(DeltaMergeTest, AnUndoThatFailsLeavesTheRowsAndCanBeRepeated) {
     std::vector<int32_t> ids;
     InjectFault(Fault::kOneError, call);
     const HRESULT result = tracked.table->UndoDeltaSession(&ids, &ids);
-    calls = std::max(calls, CountedCalls());
+    calls = std::max(calls, CountedCalls() + (FAILED(result) ? 3 : 0));
     InjectFault(Fault::kNone);
     if (FAILED(result)) {
       ++failures;
@@ -92,6 +92,21 @@ TEST(DeltaMergeTest, AnUndoThatFailsLeavesTheRowsAndCanBeRepeated) {
       ASSERT_EQ(tracked.table->UndoDeltaSession(&ids, &ids), S_OK) << call;
     }
     ASSERT_EQ(tracked.user.FindDifference(undone, /*needsIndexes=*/false), "") << call;
+  }
+  EXPECT_GT(failures, 3);
+}
+
+TEST(DeltaMergeTest, ADeletionThatFailsLeavesTheRow) {
+  int failures = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    Tracked tracked;
+    InjectFault(Fault::kOneError, call);
+    // Both the table and its companion have this row.
+    const bool isDeleted = tracked.user.Perform({kDelete, 3}, &tracked.model);
+    calls = std::max(calls, CountedCalls() + (isDeleted ? 0 : 1));
+    InjectFault(Fault::kNone);
+    failures += !isDeleted;
+    ASSERT_EQ(tracked.user.FindDifference(tracked.model, /*needsIndexes=*/false), "") << call;
   }
   EXPECT_GT(failures, 0);
 }

@@ -2,12 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <span>
+#include <vector>
 
+#include "storage/records/table_subfile.h"
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
+#include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
@@ -73,6 +78,49 @@ TEST_F(LeftoversTest, AnUndoFileThatMakesNoSenseChangesNothing) {
     EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "") << key;
     ++key;
   }
+}
+
+// The list of the blocks of entries is longer than a block by then, and a new one overwrites it.
+TEST(FarRowsTest, TheDeathOfTheirWriterCostsNoRow) {
+  const std::vector<int32_t> written = {1, 99'999'000, 100'000'000};
+  const std::vector<uint8_t> data(20, 'x');
+  const auto idsIn = [&](TableSubfile& table) {
+    std::vector<int32_t> ids;
+    std::span<const uint8_t> found;
+    for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) {
+      if (table.ViewRecord(id, &found) && std::ranges::equal(found, data)) ids.push_back(id);
+    }
+    return ids;
+  };
+  int status = kDeathStatus;
+  for (int64_t call = 1; status == kDeathStatus; ++call) {
+    SCOPED_TRACE(call);
+    const ScratchFolder folder;
+    const std::u16string path = folder.Wide("t.kvttable");
+    ChildProcess writer([&] {
+      TableSubfile table(path);
+      if (!table.Create(eReadWrite) || !table.WriteNewRecord(written[0], data)) return 1;
+      if (!table.WriteHeaders()) return 1;
+      InjectFault(Fault::kDeath, call);
+      for (const int32_t id : {written[1], written[2]}) {
+        if (!table.WriteNewRecord(id, data)) return 1;
+      }
+      return table.WriteHeaders() ? 0 : 1;
+    });
+    status = writer.Wait();
+
+    TableSubfile table(path);
+    ASSERT_TRUE(table.Open(eReadOnly));
+    std::vector<int32_t> ids = idsIn(table);
+    ASSERT_FALSE(ids.empty());
+    EXPECT_TRUE(std::ranges::equal(ids, std::span(written).first(ids.size())));
+    ids.push_back(200'000'000);
+    ASSERT_TRUE(table.Open(eReadWrite) && table.WriteNewRecord(ids.back(), data));
+    ASSERT_TRUE(table.WriteHeaders() && table.Refresh());
+    EXPECT_EQ(idsIn(table), ids);
+    EXPECT_EQ(table.GetRowCount(), std::ssize(ids));
+  }
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace

@@ -54,7 +54,12 @@ struct TestTable {
   // For each field, the values of all records. Blobs are stored as they are given here.
   std::vector<Column> columns;
   int32_t recordsPerBlock = 1000;
+  // If not 0, how many records each block claims to have. Where the chunk of a column needs no bits
+  // for its values, it has so many of them.
+  int32_t claimedRecords = 0;
   bool exact = true;
+  // How far the sides of the stored extents lie within the shapes, in units of the resolution.
+  double extentLoss = 0;
 };
 
 struct TestTableFile {
@@ -191,7 +196,15 @@ class TableFileWriter {
         Widen(&block.extent, column);
         Widen(&m_extent, column);
       }
+      Shrink(&block.extent);
     }
+    Shrink(&m_extent);
+  }
+
+  void Shrink(extent_t* extent) const {
+    const double loss = m_table.extentLoss * m_table.info.xyResolution;
+    for (double* low : {&extent->xmin, &extent->ymin}) *low += loss;
+    for (double* high : {&extent->xmax, &extent->ymax}) *high -= loss;
   }
 
   void WriteChunk(const field_info_t& field, const Column& column) {
@@ -215,7 +228,7 @@ class TableFileWriter {
     for (size_t i = 0; i < m_blocks.size(); ++i) {
       const extent_t& extent = m_blocks[i].extent;
       WriteGuid(m_blocks[i].guid);
-      WriteNumber(m_blocks[i].recordCount);
+      WriteNumber(m_table.claimedRecords != 0 ? m_table.claimedRecords : m_blocks[i].recordCount);
       std::vector<TestTableFile::Chunk> chunks = m_file.chunks[i];
       if (IsOlder()) {
         std::ranges::reverse(chunks);

@@ -65,7 +65,7 @@ inline void WriteNullFlags(const Column& column, CdfWrtBitStream* out) {
 
 template <typename T>
 void WriteIntegers(const Column& column, CdfWrtBitStream* out) {
-  CDFNLCompressor<T> values;
+  StreamEncoder<T> values;
   LoadIntegers(column, &values);
   values.WriteHeader(out);
   out->AlignToByte();
@@ -74,8 +74,8 @@ void WriteIntegers(const Column& column, CdfWrtBitStream* out) {
 
 // As bit patterns, with the exponent 0.
 inline void WriteDoubles(const Column& column, CdfWrtBitStream* out) {
-  CDFNLCompressor<int64_t> mantissas;
-  CDFNLCompressor<int32_t> exponents;
+  StreamEncoder<int64_t> mantissas;
+  StreamEncoder<int32_t> exponents;
   ForEachValue<std::vector<double>>(column, [&](std::optional<double> value) {
     if (!value) return mantissas.AddNull();
     mantissas.Add(std::bit_cast<int64_t>(*value));
@@ -137,7 +137,7 @@ inline void WriteBlobs(const Column& column, CdfWrtBitStream* out) {
 }
 
 inline void WritePoints(const Column& column, const TableInfo& table, CdfWrtBitStream* out) {
-  CDFNLCompressor<int64_t> codes;
+  StreamEncoder<int64_t> codes;
   ForEachValue<Shapes>(column, [&](std::optional<std::span<const uint8_t>> shape) {
     if (!shape) return;
     ByteReader in(shape->subspan(sizeof(uint32_t)));

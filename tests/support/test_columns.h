@@ -3,13 +3,16 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
 
+#include "cdfutilitylib/decoders/streams/bit_reader.h"
 #include "cdfutilitylib/format/column.h"
+#include "cdfutilitylib/format/size_budget.h"
 
 namespace tabrinx::cdf {
 
@@ -79,6 +82,18 @@ inline Column SliceOf(const Column& column, int32_t firstRecord, int32_t recordC
   };
   std::visit(copy, column.values);
   return slice;
+}
+
+// What a decoder makes of a chunk, or of a column that begins at `bits`, with a budget of its own.
+template <typename Decoder>
+Column DecodeChunk(Decoder&& decoder, std::span<const uint8_t> chunk, int32_t recordCount) {
+  SizeBudget budget;
+  return decoder.Decode(chunk, recordCount, budget);
+}
+template <typename Decoder>
+Column DecodeFrom(Decoder&& decoder, CdfRdBitStream& bits, int32_t recordCount) {
+  SizeBudget budget;
+  return decoder.DecodeFrom(bits, recordCount, budget);
 }
 
 }  // namespace tabrinx::cdf

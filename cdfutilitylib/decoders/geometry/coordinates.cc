@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "cdfutilitylib/format/size_budget.h"
 #include "cdfutilitylib/shapes/lattice.h"
 
 namespace tabrinx::cdf {
@@ -25,16 +24,18 @@ void CoordinateDecoder<Int>::InitCorrections(bool hasResiduals, bool isExact) {
 }
 
 template <class Int>
-void CoordinateDecoder<Int>::ReadPrologue() {
+void CoordinateDecoder<Int>::ReadPrologue(SizeBudget& budget) {
   m_step = m_hasResiduals ? std::bit_cast<double>(m_bits->ReadBits64(64)) : m_resolution;
   m_unclaimedPoints = m_bits->ReadWord32();
-  SizeBudget().Take(m_unclaimedPoints, sizeof(WKSPoint));
   const size_t coordinateCount = size_t{2} * m_unclaimedPoints;
+  budget.Take(m_unclaimedPoints, sizeof(WKSPoint));
+  budget.Take(coordinateCount, (m_hasResiduals + m_isExact) * sizeof(Int));
   if (m_hasResiduals) m_residualStream.DecodeBlock(coordinateCount, &m_residuals);
   if (m_isExact) m_correctionStream.DecodeBlock(coordinateCount, &m_corrections);
 
   m_cursor = 0;
   m_distinctPoints.clear();
+  m_distinctPoints.reserve(m_unclaimedPoints);
   m_repeatIndex = 0;
   m_partStart = {0, 0};
 }

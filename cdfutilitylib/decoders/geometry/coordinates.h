@@ -27,6 +27,7 @@
 #include <vector>
 
 #include "cdfutilitylib/decoders/streams/value_stream.h"
+#include "cdfutilitylib/format/size_budget.h"
 #include "system/planar/wks_point.h"
 
 namespace tabrinx::cdf {
@@ -41,7 +42,7 @@ class CoordinateDecoder {
   void InitCodes(CdfRdBitStream& bits);
   void InitCorrections(bool hasResiduals, bool isExact);
 
-  void ReadPrologue();
+  void ReadPrologue(SizeBudget& budget);
   // Throws unless the block has so many more points. Must come before they are read.
   void ClaimPoints(uint32_t count);
   void ReadPart(std::span<WKSPoint> points);

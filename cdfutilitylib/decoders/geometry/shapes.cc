@@ -34,13 +34,12 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
       : m_type(type), m_coordinates(table.xyResolution), m_modifiers(table.zResolution) {}
 
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override {
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override {
     const bool hasResiduals = bits.ReadBit();
     const bool isExact = bits.ReadBit();
     const bool hasNoPoints = bits.ReadBit();
     if (hasNoPoints) return ReadBlockWithoutPoints(bits, *column);
 
-    m_budget = {};
     m_coordinates.InitCodes(bits);
     for (auto* stream : {&m_recordCounts, &m_partCounts, &m_pointCounts, &m_curveWords}) {
       stream->Init(bits);
@@ -48,31 +47,31 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
     m_coordinates.InitCorrections(hasResiduals, isExact);
     m_modifiers.Init(bits, isExact);
     bits.AlignToByte();
-    m_coordinates.ReadPrologue();
+    m_coordinates.ReadPrologue(budget);
     CheckRecordCount(m_recordCounts.NextCount(), *column);
 
     m_builder.Begin();
     for (int32_t record = 0; record < column->recordCount; ++record) {
-      m_builder.Append(ReadShape());
+      m_builder.Append(ReadShape(budget), budget);
     }
     m_builder.Finish(column);
   }
 
   // Valid until the next call.
-  ShapeContent ReadShape() {
+  ShapeContent ReadShape(SizeBudget& budget) {
     const uint32_t partCount = m_partCounts.NextCount();
     const uint32_t pointCount = m_pointCounts.NextCount();
     const uint32_t curveCount = m_curveWords.NextCount();
     const uint32_t curveBytes = curveCount != 0 ? m_curveWords.NextCount() : 0;
     m_modifiers.BeginRecord();
-    ReadCurves(curveCount, curveBytes);
+    ReadCurves(curveCount, curveBytes, budget);
     if (pointCount == 0) return {};
 
     m_coordinates.ClaimPoints(pointCount);
-    m_budget.Take(pointCount, sizeof(WKSPoint));
-    m_budget.Take(partCount, sizeof(uint32_t));
+    budget.Take(pointCount, sizeof(WKSPoint));
+    budget.Take(partCount, sizeof(uint32_t));
     ShapeContent shape;
-    m_modifiers.DecodeRecord(partCount, pointCount, m_budget, &shape);
+    m_modifiers.DecodeRecord(partCount, pointCount, budget, &shape);
     ReadPartEnds(partCount, pointCount);
     m_points.resize(pointCount);
     uint32_t start = 0;
@@ -88,9 +87,9 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
     return shape;
   }
 
-  void ReadCurves(uint32_t count, uint32_t bytesLeft) {
+  void ReadCurves(uint32_t count, uint32_t bytesLeft, SizeBudget& budget) {
     m_curves.clear();
-    m_budget.Take(count, sizeof(Curve));
+    budget.Take(count, sizeof(Curve));
     for (uint32_t i = 0; i < count; ++i) {
       Curve& curve = m_curves.emplace_back();
       curve.start = m_curveWords.NextCount();
@@ -123,7 +122,6 @@ class CDFPolylineDecompressor final : public BitStreamDecompressor {
   ValueStream<Int> m_partCounts;
   ValueStream<Int> m_pointCounts;
   ValueStream<Int> m_curveWords;
-  SizeBudget m_budget;
   ShapeColumnBuilder m_builder;
 
   // Of the present record.

@@ -1,10 +1,14 @@
 #include "cdfutilitylib/decoders/older/blobs.h"
 
-#include <algorithm>
-
 namespace tabrinx::cdf {
+namespace {
 
-void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
+// The pool grows by doubling.
+constexpr size_t kCopiesOfBlob = 3;
+
+}  // namespace
+
+void CdfBlob9x0::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
   const size_t count = column->recordCount;
   const uint64_t unusedWords = bits.ReadWord32();
   if (unusedWords == 0) return;
@@ -14,13 +18,14 @@ void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
   const uint64_t byteCount = bits.ReadVarUint();
   if (hasNulls) m_nullFlags.Init(bits);
   if (isCompressed) {
-    const bool hasWords = m_dictionary.Read(bits, Dictionary9x0::Kind::kSymbols, /*atomSize=*/1);
+    const bool hasWords =
+        m_dictionary.Read(bits, Dictionary9x0::Kind::kSymbols, /*atomSize=*/1, budget);
     if (!hasWords) return;
     bits.AlignToByte();
     if (hasNulls) column->nulls = m_nullFlags.DecodeBits(count);
   }
 
-  const uint64_t room = std::min<uint64_t>(byteCount + count, kMaxDecodedChunkSize);
+  const uint64_t room = byteCount + count;
   InlineBlobs& blobs = StartValues<InlineBlobs>(column);
   blobs.entries.resize(count);
   for (size_t record = 0; record < count; ++record) {
@@ -28,6 +33,7 @@ void CdfBlob9x0::Read(CdfRdBitStream& bits, Column* column) {
     bits.AlignToByte();
     const uint32_t length = bits.ReadVarUint8();
     if (length > room - blobs.pool.size()) ThrowError("the blobs of a column pass their size");
+    budget.Take(length, kCopiesOfBlob);
     blobs.entries[record] = {static_cast<uint32_t>(blobs.pool.size()), length};
     if (length == 0) {
       SetNull(column, record);

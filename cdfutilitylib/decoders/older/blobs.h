@@ -21,7 +21,7 @@ namespace tabrinx::cdf {
 // Makes columns of InlineBlobs.
 class CdfBlob9x0 final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   CdfBitDecompressor m_nullFlags;
   Dictionary9x0 m_dictionary;

@@ -1,13 +1,18 @@
 #include "cdfutilitylib/decoders/older/dictionary.h"
 
-#include "cdfutilitylib/format/size_budget.h"
-
 namespace tabrinx::cdf {
+namespace {
 
-bool Dictionary9x0::Read(CdfRdBitStream& bits, Kind kind, size_t atomSize) {
+// Its entry, its rank and its node in the tree.
+constexpr size_t kBytesForWord = 40;
+
+}  // namespace
+
+bool Dictionary9x0::Read(CdfRdBitStream& bits, Kind kind, size_t atomSize, SizeBudget& budget) {
   const uint32_t wordCount = bits.ReadVarUint();
   if (wordCount == 0) return false;
   const unsigned width = bits.ReadWidth();
+  budget.Take(wordCount, kBytesForWord);
   m_tree.ReadTree(bits, wordCount);
 
   m_atomSize = atomSize;
@@ -15,14 +20,14 @@ bool Dictionary9x0::Read(CdfRdBitStream& bits, Kind kind, size_t atomSize) {
   m_words.entries.assign(wordCount, {});
   m_words.pool.clear();
   if (kind == Kind::kFrequentWords) {
-    ReadFrequentWords(bits, width);
+    ReadFrequentWords(bits, width, budget);
   } else {
     for (uint32_t word = 0; word < wordCount; ++word) AppendOnlyAtom(word, bits.ReadBits(width));
   }
   return true;
 }
 
-void Dictionary9x0::ReadFrequentWords(CdfRdBitStream& bits, unsigned rankBits) {
+void Dictionary9x0::ReadFrequentWords(CdfRdBitStream& bits, unsigned rankBits, SizeBudget& budget) {
   constexpr uint32_t kNoWord = UINT32_MAX;
   const size_t wordCount = m_words.entries.size();
   std::vector<uint32_t> wordsByRank(wordCount, kNoWord);
@@ -35,11 +40,10 @@ void Dictionary9x0::ReadFrequentWords(CdfRdBitStream& bits, unsigned rankBits) {
   CheckAtomSize(bits, m_atomSize);
   bits.ReadVarUint();  // The number of atoms; the pool grows by itself.
 
-  SizeBudget budget;
   size_t length = 0;
   for (const uint32_t word : wordsByRank) {
     while (bits.ReadBit()) ++length;
-    budget.Take(length, m_atomSize);
+    budget.Take(length, 2 * m_atomSize);  // The pool grows by doubling.
     if (length == 1) {
       AppendOnlyAtom(word, bits.ReadBits(8 * m_atomSize));
     } else {

@@ -25,6 +25,7 @@
 
 #include "cdfutilitylib/decoders/streams/huffman_tree.h"
 #include "cdfutilitylib/format/column.h"
+#include "cdfutilitylib/format/size_budget.h"
 
 namespace tabrinx::cdf {
 
@@ -34,7 +35,7 @@ class Dictionary9x0 {
   enum class Kind { kSymbols, kFrequentWords };
 
   // False when it has no word, and cannot be used.
-  bool Read(CdfRdBitStream& bits, Kind kind, size_t atomSize);
+  bool Read(CdfRdBitStream& bits, Kind kind, size_t atomSize, SizeBudget& budget);
 
   uint32_t ReadWord(CdfRdBitStream& bits) const { return m_tree.ReadLeaf(bits); }
   // In the byte order of the table's string encoding.
@@ -42,7 +43,7 @@ class Dictionary9x0 {
   std::optional<uint32_t> Terminator() const { return m_terminator; }
 
  private:
-  void ReadFrequentWords(CdfRdBitStream& bits, unsigned rankBits);
+  void ReadFrequentWords(CdfRdBitStream& bits, unsigned rankBits, SizeBudget& budget);
   void AppendOnlyAtom(uint32_t word, uint32_t atom);
   void SpellWord(CdfRdBitStream& bits, uint32_t word, size_t length);
 

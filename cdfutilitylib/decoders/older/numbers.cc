@@ -37,7 +37,7 @@ double DoubleStream9x0::Next() {
   return static_cast<double>(mantissa) * PowerOfTen(exponent);
 }
 
-void DoubleDecompressor9x0::Read(CdfRdBitStream& bits, Column* column) {
+void DoubleDecompressor9x0::Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) {
   const bool isAllNull = bits.ReadBit();
   if (isAllNull) return;
   m_doubles.Init(bits);

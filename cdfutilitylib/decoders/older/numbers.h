@@ -32,7 +32,7 @@ class NLDecompressor9x0 final : public BitStreamDecompressor {
   explicit NLDecompressor9x0(bool inRuns) : m_inRuns(inRuns) {}
 
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override {
+  void Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) override {
     if (m_inRuns) m_repeats.Init(bits);
     m_values.Init(bits);
     bits.AlignToByte();
@@ -67,7 +67,7 @@ class DoubleStream9x0 {
 // Makes columns of double.
 class DoubleDecompressor9x0 final : public BitStreamDecompressor {
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& /*budget*/, Column* column) override;
 
   DoubleStream9x0 m_doubles;
 };

@@ -27,7 +27,7 @@ class PointDecompressor9x0 final : public BitStreamDecompressor {
   explicit PointDecompressor9x0(const TableInfo& table) : m_block(table), m_xy(table) {}
 
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
   ShapeBlock9x0 m_block;
   PointStream9x0<Int> m_xy;

@@ -54,7 +54,10 @@ void ShapeBlock9x0::ReadValues(size_t zCount, size_t mCount, size_t idCount) {
   }
   m_ms.assign(mCount, NaNDouble);
   if (!m_everyMIsNaN) {
-    for (double& m : m_ms) m = m_mStream.Next();
+    for (double& m : m_ms) {
+      const double value = m_mStream.Next();
+      if (!m_mStream.LastWasNull()) m = value;
+    }
   }
   if (Has(kMarkIDs)) m_idStream.DecodeBlock(idCount, &m_ids);
 

@@ -14,7 +14,7 @@
 //
 // Their marks are a vector of flags (bit_vector.h): record by record, one flag for each of null, Z,
 // M, ids, curves and multipatch that the block has. Both end with all Z values, then all M values,
-// then all ids. A Z is its code times the resolution plus the origin, or NaN for a null.
+// then all ids. A Z is its code times the resolution plus the origin. A null Z or M is NaN.
 //
 // X and y are a base plus their code, times the resolution, plus the origin. A null for either
 // makes both NaN.
@@ -43,6 +43,9 @@ enum ShapeMark : uint8_t {
   kMarkMultiPatch = 32,
 };
 
+// The ShapeMarks of a record, and a byte for each of them while they are read.
+inline constexpr size_t kBytesForMarks = 1 + 6;
+
 // The parts of a chunk that are the same in both forms. Belongs to a decoder, which calls it in the
 // order of the chunk. Throws Error for damage.
 class ShapeBlock9x0 {
@@ -59,7 +62,7 @@ class ShapeBlock9x0 {
 
   void InitMarks(CdfRdBitStream& bits);
   void InitValues(CdfRdBitStream& bits);
-  // The ShapeMarks of each record.
+  // The ShapeMarks of each record. Takes kBytesForMarks for a record.
   std::vector<uint8_t> ReadMarks(size_t recordCount);
 
   // The end of the chunk. What the block lacks is not read; its Z values are then NaN.

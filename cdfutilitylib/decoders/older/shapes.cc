@@ -16,10 +16,10 @@ WKSPoint ReadRawPoint(CdfRdBitStream& bits) {
   return {x, y};
 }
 
-// Appends `count` elements and returns them.
+// Appends `count` elements and returns them. The list grows by doubling.
 template <class T>
 std::span<T> Extend(std::vector<T>& list, size_t count, SizeBudget& budget) {
-  budget.Take(count, sizeof(T));
+  budget.Take(count, 2 * sizeof(T));
   list.resize(list.size() + count);
   return std::span(list).last(count);
 }
@@ -27,11 +27,12 @@ std::span<T> Extend(std::vector<T>& list, size_t count, SizeBudget& budget) {
 }  // namespace
 
 template <class Int>
-void ShapeDecompressor9x0<Int>::Read(CdfRdBitStream& bits, Column* column) {
+void ShapeDecompressor9x0<Int>::Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) {
   if (!m_block.ReadFlags(bits)) return;
   ReadHeader(bits);
 
   Lists lists;
+  budget.Take(column->recordCount, sizeof(Record) + kBytesForMarks);
   lists.records.reserve(column->recordCount);
   GeometryType type = m_fieldType;
   for (const uint8_t marks : m_block.ReadMarks(column->recordCount)) {
@@ -40,18 +41,18 @@ void ShapeDecompressor9x0<Int>::Read(CdfRdBitStream& bits, Column* column) {
     if (marks & kMarkMultiPatch) type = GeometryType::kMultiPatch;
     record.type = type;
     record.marks = type == GeometryType::kMultiPatch ? marks | kMarkZ : marks;
-    ReadRecord(bits, &record, &lists);
+    ReadRecord(bits, budget, &record, &lists);
   }
 
   const auto countOf = [&](ShapeMark mark, size_t bytesEach) {
     size_t count = 0;
     for (const Record& record : lists.records) count += record.marks & mark ? record.points : 0;
-    lists.budget.Take(count, bytesEach);
+    budget.Take(count, bytesEach);
     return count;
   };
   m_block.ReadValues(countOf(kMarkZ, sizeof(double)), countOf(kMarkM, sizeof(double)),
                      countOf(kMarkIDs, sizeof(int32_t)));
-  BuildRecords(lists, column);
+  BuildRecords(lists, budget, column);
 }
 
 template <class Int>
@@ -74,43 +75,45 @@ void ShapeDecompressor9x0<Int>::ReadHeader(CdfRdBitStream& bits) {
 }
 
 template <class Int>
-void ShapeDecompressor9x0<Int>::ReadRecord(CdfRdBitStream& bits, Record* record, Lists* lists) {
+void ShapeDecompressor9x0<Int>::ReadRecord(CdfRdBitStream& bits, SizeBudget& budget, Record* record,
+                                           Lists* lists) {
   const uint32_t partCount = m_isSinglePart ? 1 : m_partCounts.NextCount();
   uint32_t tailBytes = 0;
   if (record->marks & kMarkMultiPatch) {
     m_partTypes.Require(partCount);
     record->partTypes = partCount;
-    for (uint32_t& type : Extend(lists->partTypes, partCount, lists->budget)) {
+    for (uint32_t& type : Extend(lists->partTypes, partCount, budget)) {
       type = static_cast<uint32_t>(m_partTypes.Next());
     }
     tailBytes = bits.ReadWord32();
   }
-  ReadPartEnds(partCount, record, lists);
+  ReadPartEnds(partCount, budget, record, lists);
   if (record->points == 0) return;
 
   if (record->marks & kMarkCurves) record->curves = bits.ReadVarUint();
   record->tailBytes = tailBytes;
-  lists->budget.Take(tailBytes, 1);
+  budget.Take(tailBytes, 2);
   bits.AppendBytes(tailBytes, &lists->tails);
 
   // A curve brings one point or two.
   const uint64_t mostRawPoints = std::min<uint64_t>(uint64_t{2} * record->curves, record->points);
   bits.Require(record->curves * kRawPointBits);
   m_xy.Require(record->points - mostRawPoints);
-  const std::span<Curve> curves = Extend(lists->curves, record->curves, lists->budget);
-  const std::span<WKSPoint> points = Extend(lists->points, record->points, lists->budget);
+  const std::span<Curve> curves = Extend(lists->curves, record->curves, budget);
+  const std::span<WKSPoint> points = Extend(lists->points, record->points, budget);
   ReadCurves(bits, curves, points);
   ReadCodedPoints(curves, points);
 }
 
 // A multipoint can have points and no parts.
 template <class Int>
-void ShapeDecompressor9x0<Int>::ReadPartEnds(uint32_t partCount, Record* record, Lists* lists) {
+void ShapeDecompressor9x0<Int>::ReadPartEnds(uint32_t partCount, SizeBudget& budget, Record* record,
+                                             Lists* lists) {
   uint32_t end = m_partSizes.NextCount();
   if (end == 0) return;
   if (partCount > 0) {
     m_partSizes.Require(partCount - 1);
-    const std::span<uint32_t> ends = Extend(lists->partEnds, partCount, lists->budget);
+    const std::span<uint32_t> ends = Extend(lists->partEnds, partCount, budget);
     ends[0] = end;
     for (uint32_t& partEnd : ends.subspan(1)) {
       end += m_partSizes.NextCount();
@@ -156,7 +159,8 @@ void ShapeDecompressor9x0<Int>::ReadCodedPoints(std::span<const Curve> curves,
 }
 
 template <class Int>
-void ShapeDecompressor9x0<Int>::BuildRecords(const Lists& lists, Column* column) {
+void ShapeDecompressor9x0<Int>::BuildRecords(const Lists& lists, SizeBudget& budget,
+                                             Column* column) {
   std::span<const WKSPoint> points = lists.points;
   std::span<const uint32_t> partEnds = lists.partEnds;
   std::span<const uint32_t> partTypes = lists.partTypes;
@@ -173,7 +177,7 @@ void ShapeDecompressor9x0<Int>::BuildRecords(const Lists& lists, Column* column)
     shape.curves = TakeFirst(curves, record.curves);
     shape.tail = TakeFirst(tails, record.tailBytes);
     m_block.TakeValues(record.marks, &shape);
-    m_builder.Append(shape);
+    m_builder.Append(shape, budget);
   }
   m_builder.Finish(column);
 }

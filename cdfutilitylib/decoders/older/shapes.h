@@ -34,7 +34,6 @@
 
 #include "cdfutilitylib/decoders/bit_stream_decompressor.h"
 #include "cdfutilitylib/decoders/older/shape_block.h"
-#include "cdfutilitylib/format/size_budget.h"
 
 namespace tabrinx::cdf {
 
@@ -66,16 +65,15 @@ class ShapeDecompressor9x0 final : public BitStreamDecompressor {
     std::vector<uint32_t> partTypes;
     std::vector<Curve> curves;
     std::vector<uint8_t> tails;
-    SizeBudget budget;
   };
 
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
   void ReadHeader(CdfRdBitStream& bits);
-  void ReadRecord(CdfRdBitStream& bits, Record* record, Lists* lists);
-  void ReadPartEnds(uint32_t partCount, Record* record, Lists* lists);
+  void ReadRecord(CdfRdBitStream& bits, SizeBudget& budget, Record* record, Lists* lists);
+  void ReadPartEnds(uint32_t partCount, SizeBudget& budget, Record* record, Lists* lists);
   void ReadCurves(CdfRdBitStream& bits, std::span<Curve> curves, std::span<WKSPoint> points);
   void ReadCodedPoints(std::span<const Curve> curves, std::span<WKSPoint> points);
-  void BuildRecords(const Lists& lists, Column* column);
+  void BuildRecords(const Lists& lists, SizeBudget& budget, Column* column);
 
   const GeometryType m_fieldType;
   ShapeBlock9x0 m_block;

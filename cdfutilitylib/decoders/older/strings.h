@@ -27,10 +27,10 @@ class StringDecompressor9x0 : public BitStreamDecompressor {
   StringDecompressor9x0(Dictionary9x0::Kind kind, bool hasRepeats, StringEncoding encoding)
       : m_kind(kind), m_hasRepeats(hasRepeats), m_encoding(encoding) {}
 
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 
  private:
-  Texts::Entry ReadValue(CdfRdBitStream& bits, std::vector<char16_t>* pool);
+  Texts::Entry ReadValue(CdfRdBitStream& bits, SizeBudget& budget, std::vector<char16_t>* pool);
 
   const Dictionary9x0::Kind m_kind;
   const bool m_hasRepeats;
@@ -62,7 +62,7 @@ class CdfGuid9x0 final : public CdfSymbol9x0 {
   using CdfSymbol9x0::CdfSymbol9x0;
 
  private:
-  void Read(CdfRdBitStream& bits, Column* column) override;
+  void Read(CdfRdBitStream& bits, SizeBudget& budget, Column* column) override;
 };
 
 }  // namespace tabrinx::cdf

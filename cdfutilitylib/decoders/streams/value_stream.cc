@@ -7,6 +7,8 @@ namespace tabrinx::cdf {
 namespace {
 
 constexpr unsigned kMaxLengthCodeWidth = 8;
+// No two classes have the same length code.
+constexpr uint32_t kMaxClasses = 1 << kMaxLengthCodeWidth;
 
 template <class Int>
 constexpr uint32_t kNullLengthCode = sizeof(Int) == sizeof(int32_t) ? 127 : 255;
@@ -54,6 +56,7 @@ void ValueStream<Int>::Init(CdfRdBitStream& bits) {
   uint32_t classCount = bits.ReadVarUint();
   if (classCount == 0 && kIsWide) ThrowError("a value stream has no class");
   classCount = std::max(classCount, uint32_t{1});
+  if (classCount > kMaxClasses) ThrowError("a value stream has too many classes");
   const bool checksNullCode = kIsWide || classCount > 1;
   if (classCount == 1) nullClass = 0;
   if (nullClass >= classCount) ThrowError("the null class of a value stream does not exist");

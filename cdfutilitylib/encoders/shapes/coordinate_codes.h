@@ -16,7 +16,7 @@ inline constexpr char kBeyondGrid[] = "a coordinate is beyond the range of its g
 // For the streams in which a null has a meaning. In stored files they have a code for it whether
 // they use it or not, unless they hold the value 133. The null that this adds gets no turn.
 template <typename T>
-void ReserveNullCode(CDFNLCompressor<T>* stream) {
+void ReserveNullCode(StreamEncoder<T>* stream) {
   constexpr T kPlaceholder = 133;
   if (stream->NullCount() == 0 && std::ranges::count(stream->Values(), kPlaceholder) == 0) {
     stream->AddNull();

@@ -4,8 +4,8 @@ namespace tabrinx::cdf {
 
 void InterleavedValues::Write(CdfWrtBitStream* writer) const {
   struct TurnWriter {
-    void operator()(CDFNLCompressor<int32_t>* stream) const { stream->EncodeNextValue(writer); }
-    void operator()(CDFNLCompressor<int64_t>* stream) const { stream->EncodeNextValue(writer); }
+    void operator()(StreamEncoder<int32_t>* stream) const { stream->EncodeNextValue(writer); }
+    void operator()(StreamEncoder<int64_t>* stream) const { stream->EncodeNextValue(writer); }
     void operator()(bool bit) const { writer->WriteBit(bit); }
     void operator()(RawBytes) { writer->WriteBytes(*nextBytes++); }
 

@@ -17,17 +17,17 @@ namespace tabrinx::cdf {
 class InterleavedValues {
  public:
   template <typename T>
-  void Add(CDFNLCompressor<T>* stream, std::type_identity_t<T> value) {
+  void Add(StreamEncoder<T>* stream, std::type_identity_t<T> value) {
     stream->Add(value);
     m_turns.emplace_back(stream);
   }
   // A word of a shape record counts as signed, whatever the width of the stream.
   template <typename T>
-  void AddWord(CDFNLCompressor<T>* stream, uint32_t word) {
+  void AddWord(StreamEncoder<T>* stream, uint32_t word) {
     Add(stream, static_cast<int32_t>(word));
   }
   template <typename T>
-  void AddNull(CDFNLCompressor<T>* stream) {
+  void AddNull(StreamEncoder<T>* stream) {
     stream->AddNull();
     m_turns.emplace_back(stream);
   }
@@ -44,7 +44,7 @@ class InterleavedValues {
  private:
   struct RawBytes {};
 
-  std::vector<std::variant<CDFNLCompressor<int32_t>*, CDFNLCompressor<int64_t>*, bool, RawBytes>>
+  std::vector<std::variant<StreamEncoder<int32_t>*, StreamEncoder<int64_t>*, bool, RawBytes>>
       m_turns;
   std::vector<std::span<const uint8_t>> m_rawBytes;
 };

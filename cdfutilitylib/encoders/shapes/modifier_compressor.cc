@@ -43,8 +43,7 @@ void CDFModifierCompressor<T>::AddShape(const ShapeWrapper& shape) {
 }
 
 template <typename T>
-void CDFModifierCompressor<T>::AddWords(CDFNLCompressor<T>* stream,
-                                        std::span<const uint8_t> words) {
+void CDFModifierCompressor<T>::AddWords(StreamEncoder<T>* stream, std::span<const uint8_t> words) {
   ByteReader reader(words);
   while (reader.Remaining() != 0) m_turns.AddWord(stream, reader.Read<uint32_t>());
 }

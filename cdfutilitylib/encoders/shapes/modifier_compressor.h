@@ -48,26 +48,26 @@ class CDFModifierCompressor {
   enum class Axis { kZ, kM };
   struct AxisStreams {
     bool isPresent = false;
-    CDFNLCompressor<int64_t> codes;
-    CDFNLCompressor<int64_t> corrections;
+    StreamEncoder<int64_t> codes;
+    StreamEncoder<int64_t> corrections;
   };
 
   void AddPatchExtras(const ShapeWrapper& shape);
   void AddValues(Axis axis, std::span<const uint8_t> values, uint32_t pointCount);
-  void AddWords(CDFNLCompressor<T>* stream, std::span<const uint8_t> words);
+  void AddWords(StreamEncoder<T>* stream, std::span<const uint8_t> words);
 
   double m_zResolution;
   bool m_exact;
   InterleavedValues& m_turns;
 
   bool m_hasPatches = false;
-  CDFNLCompressor<T> m_patchCounts;
-  CDFNLCompressor<T> m_partTypes;
-  CDFNLCompressor<T> m_materialOffsets;
+  StreamEncoder<T> m_patchCounts;
+  StreamEncoder<T> m_partTypes;
+  StreamEncoder<T> m_materialOffsets;
   AxisStreams m_z;
   AxisStreams m_m;
   bool m_hasIds = false;
-  CDFNLCompressor<T> m_ids;
+  StreamEncoder<T> m_ids;
 };
 
 extern template class CDFModifierCompressor<int32_t>;

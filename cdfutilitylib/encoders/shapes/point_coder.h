@@ -45,7 +45,7 @@ enum ShapeStream {
 };
 
 template <typename T>
-using ShapeStreams = std::array<CDFNLCompressor<T>, kShapeStreamCount>;
+using ShapeStreams = std::array<StreamEncoder<T>, kShapeStreamCount>;
 
 struct PointGrid {
   double resolution = 0;

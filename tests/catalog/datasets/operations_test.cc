@@ -203,6 +203,10 @@ TEST_F(DatasetsTest, RefusedFieldChangeLeavesTableAndItem) {
   EXPECT_EQ(m_catalog.DeleteField(roads, u"X"), E_FAIL);
   EXPECT_EQ(m_catalog.DeleteField(roads, u"OID"), kErrFieldRequired);
   EXPECT_EQ(m_catalog.DeleteField(Open(m_catalog, kItemsTable).get(), kURLField), kErrNoPermission);
+  // The table refuses this one, when its new description has been stored already.
+  ASSERT_EQ(roads->EnableDeltaTracking(), S_OK);
+  EXPECT_EQ(m_catalog.AlterField(roads, FieldXml({"Kind", "B", "Sort"})), kErrSchemaLockConflict);
+  ASSERT_EQ(roads->DisableDeltaTracking(/*apply=*/false), S_OK);
   ASSERT_EQ(m_other.SetTableLock(u"Roads", LockKind::kRead), S_OK);
   EXPECT_EQ(m_catalog.DeleteField(roads, u"Kind"), kErrSchemaLockConflict);
   ExpectUnchanged();

@@ -7,6 +7,7 @@
 
 #include "cdfutilitylib/decoders/decompressor.h"
 #include "tests/cdfutilitylib/by_hand/assembler.h"
+#include "tests/support/test_columns.h"
 
 namespace tabrinx::cdf::by_hand {
 
@@ -25,7 +26,7 @@ inline Bytes ValueOf(const PooledValues<uint8_t>& values, size_t record) {
 struct Source {
   template <class Values>
   auto Decode(const Assembler& chunk, int32_t count) const {
-    const Column column = CreateDecompressor(table, field)->Decode(chunk.Finish(), count);
+    const Column column = DecodeChunk(*CreateDecompressor(table, field), chunk.Finish(), count);
     std::vector<std::optional<decltype(ValueOf(Values(), 0))>> values(count);
     for (int32_t i = 0; i < count; ++i) {
       if (!column.IsNull(i)) values[i] = ValueOf(std::get<Values>(column.values), i);

@@ -110,11 +110,28 @@ Bytes Tower(uint64_t rootLevel, uint64_t entriesEach) {
   return FileOf(pages);
 }
 
+// The letter a, again and again. Its transformed text is a single run and the 0 that ends it.
+TEST_F(IndexPagesByHand, ATextOfAFewBytesTakesLittleMemory) {
+  const auto open = [&](uint64_t length) {
+    Stream alphabet, distances = {32, 0}, records;
+    Assembler page = Page(0, 1);
+    page.Words({0}).Var(2, 8).Var(length, 8).Var(length + 1, 8).Var(3, 8);
+    page.Header(alphabet).Flags("0").Header(distances).Align();
+    const auto last = static_cast<int64_t>(length);
+    page.Put(alphabet, {0, 97}).Put(distances, {last, last - 1, 0});
+    page.Header(records).Put(records, {5});
+    return Open(FileOf({page}), {{Type::kString}});
+  };
+  EXPECT_EQ(open(3'000'000).FirstKey(), Key{std::u16string(3'000'000, u'a')});
+  IndexCursor tooLong = open(100'000'000);
+  EXPECT_THROW(tooLong.FirstKey(), Error);
+}
+
 TEST_F(IndexPagesByHand, RefusesATreeTooHighOrWithMoreEntriesThanRecords) {
   const IndexLayout layout = {{Type::kInt32}};
   IndexCursor highest = Open(Tower(9, 1), layout);
   EXPECT_THAT(Find(highest, {7}), ElementsAre(0));
-  EXPECT_THROW(Open(Tower(10, 1), layout), Error);
+  EXPECT_THROW(Open(Tower(10, 1), layout).FirstKey(), Error);
   IndexCursor endless = Open(Tower(9, 50), layout);
   EXPECT_THROW(Find(endless, {7}), Error);
 }

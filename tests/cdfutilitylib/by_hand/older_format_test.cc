@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <bit>
+
 #include "tests/cdfutilitylib/by_hand/decoded.h"
 
 namespace tabrinx::cdf::by_hand {
@@ -172,6 +174,21 @@ TEST(OlderFormatByHand, PointsAsRunningSumsWithZMAndIds) {
   };
   EXPECT_THAT(ShapeField(1, u"{B987C269-FDEF-4B90-85C8-8EDC59F711B9}").Decode<Shapes>(chunk, 3),
               ElementsAre(point({105.5, 191, 1, 150}, 7), kNull, point({107, 189, -0.5, -4}, 6)));
+}
+
+TEST(OlderFormatByHand, ANullAmongTheMValuesIsNoNumber) {
+  Stream xy = {32, 0}, m = {64}, exponents;
+  Assembler chunk = Assembler::Chunk();
+  chunk.Flags("0 0 1 0 0").Words({0, 0}).Flags("0").Header(xy);
+  chunk.Flags("0").Bits(3, 4).Header(m).Header(exponents).Align();
+  chunk.Flags("11").Put(xy, {0, 0, 0, 0}).Put(m, {15}).Put(exponents, {1}).Put(m, {kNull});
+
+  const auto point = [](uint64_t bitsOfM) {
+    return Assembler().Words({21}).Doubles({100, 200}).Bits(bitsOfM, 64).Finish();
+  };
+  constexpr uint64_t kNaN = 0x7FF8000000000001;
+  EXPECT_THAT(ShapeField(1, u"{B987C269-FDEF-4B90-85C8-8EDC59F711B9}").Decode<Shapes>(chunk, 2),
+              ElementsAre(point(std::bit_cast<uint64_t>(150.0)), point(kNaN)));
 }
 
 TEST(OlderFormatByHand, WidePointsEachFromTheBase) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/cdfutilitylib/decoders/test_chunk.h"
+#include "tests/support/test_columns.h"
 #include "tests/support/test_shape.h"
 
 namespace tabrinx::cdf {
@@ -65,7 +66,7 @@ TEST_F(Older, EachMethodHasItsFormForNullsAlone) {
   for (const auto& [method, chunk] : cases) {
     EXPECT_THAT(Decoded<int32_t>(method, chunk, 2), ElementsAre(kNull, kNull));
   }
-  EXPECT_TRUE(DecoderOf(u"{00000000-0000-0000-0000-000000000001}")->Decode({}, 1).IsNull(0));
+  EXPECT_TRUE(DecodeChunk(*DecoderOf(u"{00000000-0000-0000-0000-000000000001}"), {}, 1).IsNull(0));
 }
 
 TEST_F(Older, IntegersHaveTheirRunsByTheMethod) {
@@ -181,7 +182,7 @@ TEST_F(Older, BlobsAreUntouchedByTheStringEncoding) {
   }
 
   TestChunk endless = opened().Bits("0 1").Var(UINT32_MAX).Var(1).Var(0).Align().Var8(1 << 30);
-  EXPECT_THAT(ErrorOf(*DecoderOf(kBlobs), endless, 1), HasSubstr("pass their size"));
+  EXPECT_THAT(ErrorOf(*DecoderOf(kBlobs), endless, 1), HasSubstr("too many bytes"));
 }
 
 enum Stream { kXY, kZ, kM, kMExponent, kIds, kParts, kSizes, kPartTypes };

@@ -8,6 +8,7 @@
 #include "cdfutilitylib/decoders/guids.h"
 #include "cdfutilitylib/decoders/integers.h"
 #include "tests/cdfutilitylib/decoders/test_chunk.h"
+#include "tests/support/test_columns.h"
 
 namespace tabrinx::cdf {
 namespace {
@@ -32,7 +33,7 @@ TestChunk Chunk() { return TestChunk::Opened(); }
 
 TEST(Decoders, AnUnknownTypeIsNullWithoutReading) {
   for (const uint32_t type : {0, 12, 15, 18}) {
-    const Column column = DecoderOf(CdfFieldType{type})->Decode({}, 2);
+    const Column column = DecodeChunk(*DecoderOf(CdfFieldType{type}), {}, 2);
     EXPECT_THAT(ValuesOf<int32_t>(column), ElementsAre(kNull, kNull));
   }
 }
@@ -232,10 +233,10 @@ TEST(Decoders, ReadColumnsInTheMiddleOfAStream) {
   const ByteList bytes = page.Bytes();
   CdfRdBitStream bits(bytes);
   bits.Skip(3);
-  EXPECT_THAT((ValuesOf<std::u16string, Texts>(BWTDecompressor().DecodeFrom(bits, 2))),
+  EXPECT_THAT((ValuesOf<std::u16string, Texts>(DecodeFrom(BWTDecompressor(), bits, 2))),
               ElementsAre(u"one", u"two"));
-  EXPECT_THAT(ValuesOf<double>(DblDecompressor().DecodeFrom(bits, 2)), ElementsAre(1, 20));
-  EXPECT_THAT(ValuesOf<int32_t>(NL32Decompressor().DecodeFrom(bits, 2)), ElementsAre(300, 4));
+  EXPECT_THAT(ValuesOf<double>(DecodeFrom(DblDecompressor(), bits, 2)), ElementsAre(1, 20));
+  EXPECT_THAT(ValuesOf<int32_t>(DecodeFrom(NL32Decompressor(), bits, 2)), ElementsAre(300, 4));
   EXPECT_EQ(bits.ReadBits(7), 0x2A);
 }
 

@@ -7,6 +7,7 @@
 
 #include "cdfutilitylib/format/error.h"
 #include "system/planar/shape_layout.h"
+#include "tests/support/test_columns.h"
 
 namespace tabrinx::cdf {
 namespace {
@@ -151,17 +152,17 @@ std::vector<uint8_t> TestChunk::Bytes() const {
 Column DecodeAndDamage(ICDFDecompressor& decoder, const TestChunk& chunk, int32_t recordCount) {
   constexpr int kRandomChanges = 1000;
   const ByteList bytes = chunk.Bytes();
-  const Column column = decoder.Decode(bytes, recordCount);
+  const Column column = DecodeChunk(decoder, bytes, recordCount);
   const std::string contents = CheckedContents(column, recordCount);
 
   for (size_t size = 0; size < bytes.size(); ++size) {
     const ByteList cut(bytes.begin(), bytes.begin() + size);
-    EXPECT_THROW(decoder.Decode(cut, recordCount), Error) << size << " of " << bytes.size();
+    EXPECT_THROW(DecodeChunk(decoder, cut, recordCount), Error) << size << " of " << bytes.size();
   }
 
   const auto tryChanged = [&](const ByteList& changed) {
     try {
-      CheckedContents(decoder.Decode(changed, recordCount), recordCount);
+      CheckedContents(DecodeChunk(decoder, changed, recordCount), recordCount);
     } catch (const Error&) {
       return;
     }
@@ -179,13 +180,13 @@ Column DecodeAndDamage(ICDFDecompressor& decoder, const TestChunk& chunk, int32_
     tryChanged(changed);
   }
 
-  EXPECT_EQ(CheckedContents(decoder.Decode(bytes, recordCount), recordCount), contents);
+  EXPECT_EQ(CheckedContents(DecodeChunk(decoder, bytes, recordCount), recordCount), contents);
   return column;
 }
 
 std::string ErrorOf(ICDFDecompressor& decoder, const TestChunk& chunk, int32_t recordCount) {
   try {
-    decoder.Decode(chunk.Bytes(), recordCount);
+    DecodeChunk(decoder, chunk.Bytes(), recordCount);
   } catch (const Error& error) {
     return error.what();
   }

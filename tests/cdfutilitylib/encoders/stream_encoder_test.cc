@@ -18,7 +18,7 @@ struct Written {
 
 template <typename T>
 Written Write(const Nullable<T>& values) {
-  CDFNLCompressor<T> stream;
+  StreamEncoder<T> stream;
   for (const std::optional<T>& value : values) value ? stream.Add(*value) : stream.AddNull();
   const uint64_t cost = stream.Analyze();
   CdfWrtBitStream writer;

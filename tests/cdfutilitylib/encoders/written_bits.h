@@ -89,7 +89,7 @@ struct Stream {
 
 template <typename T = int32_t>
 Stream StreamOf(const Nullable<T>& values) {
-  CDFNLCompressor<T> encoder;
+  StreamEncoder<T> encoder;
   for (const std::optional<T>& value : values) value ? encoder.Add(*value) : encoder.AddNull();
   CdfWrtBitStream writer;
   encoder.WriteHeader(&writer);

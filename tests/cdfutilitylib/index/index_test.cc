@@ -322,10 +322,25 @@ TEST_F(IndexTest, AFailedBuildLeavesNoFile) {
       {{{Type::kString}, true}, {{u"a"}, {std::u16string(512, u'é')}}},
       {{{Type::kString}}, {{u"!"}, {RandomText(20000)}}},
       {{{Type::kString}}, shrinkingTooSlowly},
+      // Nothing compresses better, but whoever reads the page would need too much memory.
+      {{{Type::kString}}, {{std::u16string(4'000'000, u'a')}}},
   };
   for (const auto& [layout, rows] : cases) {
     EXPECT_THROW(BuildIndex(m_path, layout, u"", SourceOf(layout, rows)), Error);
     ASSERT_TRUE(FolderIsEmpty());
+  }
+}
+
+TEST_F(IndexTest, TextsThatLeaveOnePerPageAreRefusedBeforeAllAreWritten) {
+  Rows rows(400);
+  for (Key& row : rows) row = {RandomText(8000)};
+  const IndexLayout layout = {{Type::kString}};
+  try {
+    const FileSizeLimit limit(rows.size() * kPage);
+    BuildIndex(m_path, layout, u"", SourceOf(layout, rows));
+    ADD_FAILURE() << "the build has succeeded";
+  } catch (const Error& error) {
+    EXPECT_STREQ(error.what(), "the keys are too long for an index");
   }
 }
 

@@ -151,6 +151,16 @@ TEST_F(TableDriverTest, Refusals) {
   }
 }
 
+TEST_F(TableDriverTest, NoCountOfBytesLeavesTheFile) {
+  SaveFile(m_folder.Narrow("t"), Bytes(20));
+  FileReader file(m_folder.Wide("t"));
+  file.SeekTo(10);
+  for (const uint64_t count : {uint64_t{11}, uint64_t{1} << 62, UINT64_MAX - 5}) {
+    EXPECT_THROW(file.ReadBytes(count), Error) << count;
+  }
+  EXPECT_EQ(file.ReadBytes(10).size(), 10u);
+}
+
 TEST_F(TableDriverTest, TheOlderFormat) {
   const Bytes bytes = OlderTable(Join({{0x2C}, Id(0xA)}));
   SaveCompanion(2, 2);

@@ -1,6 +1,7 @@
 // Compressed tables whose files are cut, changed or senseless.
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <random>
 
@@ -12,6 +13,13 @@ namespace {
 using cdf::CdfFieldType;
 using cdf::ColumnOf;
 using testing::HasSubstr;
+
+// In bytes.
+int64_t PeakMemory() {
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  return int64_t{usage.ru_maxrss} << 10;
+}
 
 class DamageTest : public TwinTablesTest {
  protected:
@@ -91,7 +99,9 @@ TEST_P(DamageTest, BlobsAreCheckedAgainstTheirSizes) {
           cdf::BlobColumn({cdf::StoredBlob("A", false), std::vector<uint8_t>(),
                            std::vector<uint8_t>{0, 0, 0}, broken[0], broken[1], broken[2],
                            broken[3], cdf::StoredBlob("BB", true)}));
+  const int64_t before = PeakMemory();
   EXPECT_EQ(EachRow("SELECT V FROM Blobs"), "0x41;0x;!;!;!;!;!;0x4242;");
+  EXPECT_LT(PeakMemory() - before, int64_t{512} << 20);
 }
 
 TEST_P(DamageTest, AnOlderMethodNeedNotSuitItsField) {
@@ -116,6 +126,28 @@ TEST_P(DamageTest, AnOlderMethodNeedNotSuitItsField) {
   SaveFile(installed.tableFile, bytes);
   EXPECT_EQ(EachRow("SELECT \"Unknown\", \"Number\" FROM T"), "NULL|7;");
   EXPECT_EQ(EachRow("SELECT Word FROM T"), "!;");
+}
+
+// Each column is a few bytes in the file, and 128 MiB when it is decoded.
+TEST_P(DamageTest, AFewBytesCannotTakeAllMemory) {
+  if (IsOlder()) GTEST_SKIP() << "The budget is the same.";
+  cdf::TestTable table = EmptyTestTable(GetParam());
+  table.claimedRecords = cdf::kMaxRecordsInBlock;
+  for (const char16_t letter : TextView(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ")) {
+    table.AddField(std::u16string{letter, u'1'}, CdfFieldType::kString, cdf::TextColumn({u""}));
+  }
+  InstallCompressedTable(m_catalog, u"Wide", table);
+  const int64_t before = PeakMemory();
+  SqlSelectCommand* all = Open("SELECT * FROM Wide");
+  ASSERT_EQ(all->Execute(), S_OK);
+  EXPECT_EQ(all->NextRow(), E_FAIL);
+  EXPECT_THAT(LastError(), HasSubstr("too much memory"));
+  EXPECT_LT(PeakMemory() - before, int64_t{1500} << 20);
+
+  // The failed row holds nothing, though its query is still open.
+  SqlSelectCommand* one = Open("SELECT Z1 FROM Wide");
+  ASSERT_EQ(one->Execute(), S_OK);
+  EXPECT_EQ(one->NextRow(), S_OK) << LastError();
 }
 
 // The sanitizers judge. No file has a checksum, so a changed value may pass.

@@ -96,6 +96,22 @@ TEST_P(LifecycleTest, ZAndMAndRasters) {
             Describe(ShapeValue(point)) + "|NULL;" + Failure(E_NOTIMPL));
 }
 
+TEST_P(LifecycleTest, TheBytesOfARasterAreReadThoughNothingCanShowIt) {
+  if (IsOlder()) GTEST_SKIP() << "The test writer has them only in the current format.";
+  cdf::TestTable table = EmptyTestTable(GetParam());
+  table
+      .AddField(u"Image", CdfFieldType::kRaster,
+                cdf::BlobColumn({cdf::StoredBlob("AB", false), cdf::StoredBlob("CDCDCD", true)}))
+      .rasterStorageKind = 2;
+  InstallCompressedTable(m_catalog, u"Packed", table);
+  SqlSelectCommand* select = Open("SELECT Image FROM Packed");
+  ASSERT_EQ(select->Execute(), S_OK);
+  for (const char* bytes : {"0x4142", "0x434443444344"}) {
+    EXPECT_EQ(select->NextRow(), E_NOTIMPL);
+    EXPECT_EQ(CurrentRow(*select), bytes);
+  }
+}
+
 TEST_P(LifecycleTest, WhatCannotBeOpened) {
   MakeTwins(5);
   const std::string table = "<table name=\"t\">";

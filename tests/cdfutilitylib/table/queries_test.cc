@@ -4,9 +4,12 @@
 
 #include "schema/fid_set.h"
 #include "tests/cdfutilitylib/table/twin_tables.h"
+#include "tests/support/test_shape.h"
 
 namespace tabrinx {
 namespace {
+
+using testing::ElementsAre;
 
 class QueriesTest : public TwinTablesTest {
  protected:
@@ -88,6 +91,28 @@ TEST_P(QueriesTest, ARectangleTestsEveryRow) {
   QueryContext query;
   ASSERT_EQ(OpenPacked()->SearchSpatialIndex({30, -1, 33, 1}, query), S_OK);
   EXPECT_EQ(FIDSet::From(query.m_indexResultSet)->Count(), 40) << "one block";
+}
+
+// Writers round the extents of the table and its blocks, and the points come out exact.
+TEST_P(QueriesTest, AShapeAtTheEdgeOfTheStoredExtentIsFound) {
+  const auto pointAt = [](double x, double y) {
+    return TestShape{.type = kShapePoint, .points = {{x, y}}}.Bytes();
+  };
+  cdf::TestTable table = EmptyTestTable(GetParam());
+  table.extentLoss = 0.25;
+  table.AddField(u"Code", cdf::CdfFieldType::kInt32, cdf::ColumnOf<int32_t>({7, 8}));
+  table
+      .AddField(u"Shape", cdf::CdfFieldType::kGeometry,
+                cdf::ShapeColumn({pointAt(1, 1), pointAt(9, 9)}))
+      .shapeType = kShapePoint;
+  InstallCompressedTable(m_catalog, u"Packed", table);
+  const auto rowsIn = [&](const WKSEnvelope& rectangle) {
+    return Narrowed("SELECT Code FROM Packed", [&](QueryContext& query) {
+      query.m_spatialPredicate.SetEnvelopeFilter(rectangle);
+    });
+  };
+  EXPECT_THAT(rowsIn({9, 0, 20, 20}), ElementsAre("8"));
+  EXPECT_THAT(rowsIn({0, 0, 20, 1}), ElementsAre("7"));
 }
 
 TEST_P(QueriesTest, ARestrictingSetNamesObjectIds) {

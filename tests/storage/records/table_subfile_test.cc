@@ -268,6 +268,33 @@ TEST_F(TableSubfileTest, ReservesAndGivesUpObjectIds) {
   EXPECT_EQ(Load(kOffsets), before) << "written without a change, so perhaps without the lock";
   ASSERT_TRUE(m_table.Refresh());
   EXPECT_EQ(m_table.GetNextObjectID(), 3);
+
+  // Another writer has not trimmed. The id that it uses and gives up is not given out again.
+  TableSubfile other(m_path);
+  int32_t id = 0;
+  ASSERT_TRUE(other.Open(eReadWrite) && other.AppendRecord(Filled(4, 5), &id));
+  ASSERT_TRUE(other.DeleteRecord(id) && other.WriteHeaders());
+  EXPECT_EQ(id, 5);
+  ASSERT_TRUE(m_table.Refresh());
+  EXPECT_EQ(m_table.GetNextObjectID(), 6);
+}
+
+// As under one write lock that is held for long. In the first round the appends begin to go through
+// a mapping, which ends behind the rows; a later one begins a new block of entries.
+TEST_F(TableSubfileTest, AWriterGoesOnBehindWrittenHeadersWithoutRefreshing) {
+  for (int round = 1; round <= 5; ++round) {
+    for (int i = 0; i < 300; ++i) {
+      int32_t id = 0;
+      ASSERT_TRUE(m_table.AppendRecord(Filled(20, round + i), &id));
+      m_rows[id] = Filled(20, round + i);
+    }
+    ASSERT_TRUE(m_table.WriteHeaders());
+    EXPECT_TRUE(ReadRows(m_table) == m_rows);
+    ExpectRowsOnDisk();
+  }
+  // This change, too, tells readers that the counts in the headers no longer hold.
+  Remove(1);
+  ExpectRowsOnDisk();
 }
 
 TEST_F(TableSubfileTest, ResetRenameAndDeleteRespectOtherHolders) {

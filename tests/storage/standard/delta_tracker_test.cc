@@ -1,4 +1,6 @@
+#include <filesystem>
 #include <random>
+#include <set>
 
 #include "schema/fid_set.h"
 #include "schema/index_set.h"
@@ -209,6 +211,61 @@ TEST_F(DeltaTrackerTest, IndexesComeAndGoWhileChangesAreTracked) {
   EXPECT_THAT(From(25), ElementsAre(1, 4));
   ASSERT_EQ(m_table->DisableDeltaTracking(true), S_OK);
   EXPECT_THAT(From(25), ElementsAre(1, 4));
+}
+
+// The index that is left answers for its own half of the condition alone.
+TEST_F(DeltaTrackerTest, ALostIndexHidesNoRowAndLetsNoneThrough) {
+  Datafile& table =
+      Create({MakeField(u"N", qarvFieldTypeInteger), MakeField(u"Kind", qarvFieldTypeInteger)});
+  ASSERT_EQ(CreateIndexOn(table, u"ByNumber", {u"N"}), S_OK);
+  ASSERT_EQ(CreateIndexOn(table, u"ByKind", {u"Kind"}), S_OK);
+  for (const int32_t kind : {1, 2, 1}) {
+    ASSERT_EQ(InsertValues(table, {Variant(10), Variant(kind)}), S_OK);
+  }
+  Datafile& reopened = Reopen();
+  ASSERT_TRUE(std::filesystem::remove(m_folder.Narrow("t.ByKind.atx")));
+  ASSERT_EQ(reopened.EnableDeltaTracking(), S_OK);
+  for (const int32_t kind : {1, 2}) {
+    ASSERT_EQ(InsertValues(reopened, {Variant(10), Variant(kind)}), S_OK);
+  }
+  TestQuery query(reopened);
+  EXPECT_TRUE(query.Where(u"N = 10 AND Kind = 1", true).HasCandidates());
+  EXPECT_THAT(query.Ids(), ElementsAre(1, 3, 4));
+}
+
+// Merged rows take another road into the table than those that are inserted.
+TEST_F(DeltaTrackerTest, MergedRowsHaveTheirGlobalIdsAndCountForTheRangeOfHeights) {
+  const std::u16string ownId = u"{7A566981-C114-11D2-8A28-006097AFF44E}";
+  const InterfacePtr<ISpatialReference> finer = MakeTestSpatialReference();
+  ASSERT_EQ(finer->SetXYOriginAndScale(-4096, -4096, 2048), S_OK);
+  for (const bool isTracked : {false, true}) {
+    SCOPED_TRACE(isTracked);
+    Datafile& table = Create({MakeShapeField(GeometryType::kPoint, /*hasZ=*/true),
+                              MakeField(u"Key", qarvFieldTypeGlobalID)});
+    if (isTracked) {
+      ASSERT_EQ(table.EnableDeltaTracking(), S_OK);
+    }
+    for (const double height : {5, 500, 7}) {
+      const std::unique_ptr<FieldValues> row = table.CreateRowValues(false);
+      row->Change(1) = ShapeValue({.type = kShapePointZ, .points = {{1, 1}}, .zs = {height}});
+      row->Change(2) = Variant(ownId);
+      int32_t objectId = 0;
+      ASSERT_EQ(table.InsertRow(*row, &objectId, {.assignGlobalIds = height != 5}), S_OK);
+    }
+    // Only the tracked rows stand against another grid here; the table has none of its own.
+    EXPECT_EQ(table.SetSpatialReference(finer), kErrSpatialReferenceInvalid);
+    EXPECT_EQ(table.DisableDeltaTracking(/*apply=*/true), isTracked ? S_OK : S_FALSE);
+
+    Datafile& stored = Reopen();
+    std::set<std::string> ids;
+    for (const std::string& row : Rows(stored)) ids.insert(row.substr(row.rfind('|') + 1));
+    EXPECT_EQ(ids.size(), 3u);
+    EXPECT_TRUE(ids.contains(ToUtf8(ownId)));
+    double lowest = 0;
+    double highest = 0;
+    EXPECT_EQ(stored.GetZRange(&lowest, &highest), S_OK);
+    EXPECT_EQ(std::pair(lowest, highest), std::pair(5.0, 500.0));
+  }
 }
 
 // That mode refuses to change a key, but not to bring back or to merge what it has once accepted.

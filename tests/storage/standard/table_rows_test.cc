@@ -543,6 +543,13 @@ TEST_F(TableRowsTest, BufferedRowsAppearWithTheFlush) {
   EXPECT_TRUE(buffer.IsEmpty());
   EXPECT_THAT(TestQuery(table).Ids(), ElementsAre(1, 2, 3, 7));
   EXPECT_EQ(table.GetRowCount(), 4);
+
+  // A waiting row has the layout of its day.
+  add(9);
+  ASSERT_EQ(table.AddField(IntegerField(u"M")), S_OK);
+  EXPECT_EQ(table.FlushInsertBuffer(buffer), E_INVALIDARG);
+  EXPECT_THAT(TestQuery(table).Ids(), ElementsAre(1, 2, 3, 7));
+  EXPECT_EQ(table.GetRowCount(), 4);
 }
 
 TEST_F(TableRowsTest, ACursorReadsOnlyTheFilesThatItNeeds) {
