@@ -48,9 +48,9 @@ struct StorageParameters {
 // an open table, and opening under a lock reads the files as they are. What counts is this:
 //  - Look at fields, indexes and counts only when the table is both open and locked.
 //  - New code opens first. Opening may have to wait for the list of tables, and a lock held
-//    meanwhile keeps others out for nothing. Before a write lock it also lets the table wait for the
-//    disk while nobody waits for the lock. SELECT locks first, so that a table in use is refused as
-//    such before anything is read.
+//    meanwhile keeps others out for nothing. Before a write lock it also lets the table wait for
+//    the disk while nobody waits for the lock. SELECT locks first, so that a table in use is
+//    refused as such before anything is read.
 //  - Give the lock back before the table, so declare the table's holder first. The last write lock
 //    flushes the table, and a table that is closed under it waits for the disk.
 //  - New code holds the table in a DatafilePtr (catalog/tables/datafile_ptr.h), which stays right
