@@ -44,7 +44,7 @@ class Session {
 
   OpenFolder& Folder() const { return *m_folder; }
 
-  // The rest needs the folder's mutex.
+  // All other members need the folder's mutex.
   bool IsSetup() const { return m_open; }
   HRESULT CheckUsable() const { return m_open ? S_OK : E_UNEXPECTED; }
   ExtendedCatalog& Catalog() const { return *m_folder->catalog; }

@@ -119,9 +119,11 @@ inline HRESULT VariantClear(VARIANT* value) {
   return S_OK;
 }
 
-// These three replace `*target`, which must hold a value and may be `source` itself; after a
-// failure it is unchanged. Moving uses the source up.
+// Replaces `*target`, which must hold a value and may be `source` itself, and uses the source up.
+// After a failure the target is unchanged.
 HRESULT VariantMove(VARIANT* target, VARIANT* source);
+// Replaces `*target`, which must hold a value and may be `source` itself. After a failure it is
+// unchanged.
 HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
 
 // The one value conversion of the library, fixed to US English:
@@ -130,7 +132,8 @@ HRESULT VariantCopy(VARIANT* target, const VARIANT* source);
 //  - number to text: 15 significant digits (7 for VT_R4), "1.5E+20"; a truth value is -1 or 0;
 //  - dates to and from text: see platform/ole_date.h;
 //  - VT_EMPTY gives 0 or the empty text; VT_NULL, objects and arrays DISP_E_TYPEMISMATCH.
-// `flags` is 0.
+// Replaces `*target`, which must hold a value and may be `source` itself. After a failure it is
+// unchanged. `flags` is 0.
 HRESULT VariantChangeType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);
 
 }  // namespace tabrinx

@@ -97,6 +97,27 @@ bool IsOnNetwork(int descriptor) {
          type == SMB_SUPER_MAGIC;
 }
 
+// Repeats `attempt` while it answers EBUSY, until the patience ends.
+template <class Attempt>
+int WaitWhileBusy(Attempt attempt) {
+  constexpr std::chrono::nanoseconds kLongestPause = 2ms;
+  std::chrono::nanoseconds pause = 20us;
+  int error = attempt();
+  if (error != EBUSY) return error;
+  const auto end = std::chrono::steady_clock::now() + g_patience.load();
+  while (error == EBUSY && std::chrono::steady_clock::now() < end) {
+    std::this_thread::sleep_for(pause);
+    pause = std::min(2 * pause, kLongestPause);
+    error = attempt();
+  }
+  return error;
+}
+
+int TryFlock(int descriptor) {
+  if (TEMP_FAILURE_RETRY(flock(descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
+  return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
+}
+
 // Tells a missing file from a missing folder.
 int NotFoundError(const std::string& name) {
   const size_t separator = name.rfind('/');
@@ -216,17 +237,8 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 
 // A flock, as that can be exclusive on a descriptor that only reads; on a network file system such
 // a descriptor has to pass without.
-FileGate::FileGate(const SharedFileHandle& handle) : m_handle(handle), m_error(TryToEnter()) {
-  if (m_error != EBUSY) return;
-  constexpr std::chrono::nanoseconds kLongestPause = 2ms;
-  std::chrono::nanoseconds pause = 20us;
-  const auto end = std::chrono::steady_clock::now() + g_patience.load();
-  while (m_error == EBUSY && std::chrono::steady_clock::now() < end) {
-    std::this_thread::sleep_for(pause);
-    pause = std::min(2 * pause, kLongestPause);
-    m_error = TryToEnter();
-  }
-}
+FileGate::FileGate(const SharedFileHandle& handle)
+    : m_handle(handle), m_error(WaitWhileBusy([this] { return TryToEnter(); })) {}
 
 FileGate::~FileGate() {
   if (m_handle.onNetwork) {
@@ -241,8 +253,7 @@ int FileGate::TryToEnter() const {
     const int error = SetByteLock(m_handle.descriptor, kNetworkGateByte, 1, ByteLock::kExclusive);
     return error == EBADF ? 0 : error;
   }
-  if (TEMP_FAILURE_RETRY(flock(m_handle.descriptor, LOCK_EX | LOCK_NB)) == 0) return 0;
-  return errno == EWOULDBLOCK ? EBUSY : ENOLCK;
+  return TryFlock(m_handle.descriptor);
 }
 
 std::string NativeFileName(std::u16string_view name) {
@@ -267,6 +278,10 @@ std::u16string FromNativeFileName(std::string_view name) {
 }
 
 void SetSharingPatience(std::chrono::nanoseconds patience) { g_patience = patience; }
+
+int TakeFlock(int descriptor) {
+  return WaitWhileBusy([descriptor] { return TryFlock(descriptor); });
+}
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle,

@@ -48,6 +48,9 @@ std::u16string FromNativeFileName(std::string_view name);
 // the whole process.
 inline constexpr std::chrono::seconds kDefaultSharingPatience{10};
 void SetSharingPatience(std::chrono::nanoseconds patience);
+// Takes an exclusive flock on an open file or folder, and waits no longer than those. ENOLCK says
+// that the file system has none.
+int TakeFlock(int descriptor);
 
 // With `rightsOf`, the name of another file, the opened file gets the rights of that one
 // (CopyFileRights). If it is created, nobody but its owner can read it before.
@@ -82,7 +85,7 @@ class FileGate {
 };
 
 int DeleteSharedFile(const std::string& name);
-// The same for the file of `handle`, whose own opening is not in the way. Its byte locks stay.
+// Deletes the file of `handle`, whose own opening is not in the way. Its byte locks stay.
 int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name);
 // Deletes the file whoever has it open.
 int RemoveSharedFile(const std::string& name);

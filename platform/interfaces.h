@@ -26,8 +26,9 @@ struct IUnknown {
 
   // Stores the object's part for `iid` with a reference added, or null with E_NOINTERFACE.
   virtual HRESULT QueryInterface(const IID& iid, void** part) = 0;
-  // Both return the new count. Any thread may call them.
+  // Returns the new count. Any thread may call it.
   virtual uint32_t AddRef() = 0;
+  // Returns the new count. Any thread may call it.
   virtual uint32_t Release() = 0;
 
  protected:

@@ -62,7 +62,7 @@ void ScanTime(DateScanner& scanner, int hour, std::tm* time) {
 }
 
 void SetDay(std::tm* time, int year, int month, int day) {
-  time->tm_year = year - 1900;
+  time->tm_year = year - kFirstTmYear;
   time->tm_mon = month - 1;
   time->tm_mday = day;
 }
@@ -70,12 +70,13 @@ void SetDay(std::tm* time, int year, int month, int day) {
 }  // namespace
 
 std::optional<double> ConvertTmToDate(const std::tm& time) {
-  if (!InRange(time.tm_year, 100 - 1900, 9999 - 1900) || !InRange(time.tm_mon, 0, 11) ||
-      !InRange(time.tm_mday, 1, 31) || !InRange(time.tm_hour, 0, 23) ||
-      !InRange(time.tm_min, 0, 59) || !InRange(time.tm_sec, 0, 59)) {
+  if (!InRange(time.tm_year, 100 - kFirstTmYear, 9999 - kFirstTmYear) ||
+      !InRange(time.tm_mon, 0, 11) || !InRange(time.tm_mday, 1, 31) ||
+      !InRange(time.tm_hour, 0, 23) || !InRange(time.tm_min, 0, 59) ||
+      !InRange(time.tm_sec, 0, 59)) {
     return std::nullopt;
   }
-  const auto day = chrono::year(time.tm_year + 1900) / (time.tm_mon + 1) / time.tm_mday;
+  const auto day = chrono::year(time.tm_year + kFirstTmYear) / (time.tm_mon + 1) / time.tm_mday;
   if (!day.ok()) return std::nullopt;
   const double days = (chrono::sys_days(day) - kDayZero).count();
   const double fraction =
@@ -125,14 +126,15 @@ std::optional<double> ParseDate(TextView text) {
 std::optional<std::u16string> DateToText(double date) {
   const std::optional<std::tm> time = ConvertDateToTm(date);
   if (!time) return std::nullopt;
-  const bool dayZero = time->tm_year == 1899 - 1900 && time->tm_mon == 11 && time->tm_mday == 30;
+  const bool dayZero =
+      time->tm_year == 1899 - kFirstTmYear && time->tm_mon == 11 && time->tm_mday == 30;
   const bool midnight = time->tm_hour == 0 && time->tm_min == 0 && time->tm_sec == 0;
 
   char text[80];
   int length = 0;
   if (!dayZero) {
     length = std::snprintf(text, sizeof text, "%d/%d/%d", time->tm_mon + 1, time->tm_mday,
-                           time->tm_year + 1900);
+                           time->tm_year + kFirstTmYear);
   }
   if (dayZero || !midnight) {
     length += std::snprintf(text + length, sizeof text - length, "%s%d:%02d:%02d %s",

@@ -12,6 +12,9 @@
 
 namespace tabrinx {
 
+// The year from which tm_year counts.
+constexpr int kFirstTmYear = 1900;
+
 constexpr bool IsValidDate(double date) { return date >= -657434.0 && date < 2958466.0; }
 
 // From 31 December 1899 on, a date is in order with every other as a plain number. Before that day

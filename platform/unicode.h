@@ -32,9 +32,11 @@ constexpr bool IsLowSurrogate(char32_t c) { return c >= 0xDC00 && c <= 0xDFFF; }
 std::string ToUtf8(TextView text);
 std::u16string FromUtf8(std::string_view text);
 
-// The same into the caller's memory; both return the number of units written. `out` needs room
-// for 3 * text.size() bytes (or Utf8Length), and for text.size() characters.
+// ToUtf8 into the caller's memory, which needs room for 3 * text.size() bytes (or Utf8Length).
+// Returns the number of bytes written.
 size_t EncodeUtf8(TextView text, char* out);
+// FromUtf8 into the caller's memory, which needs room for text.size() characters. Returns the
+// number of characters written.
 size_t DecodeUtf8(std::string_view text, char16_t* out);
 size_t Utf8Length(TextView text);
 

@@ -37,10 +37,11 @@ class Field final : public SchemaObject<Field, IFieldEdit2, IModelInfo, IFieldIm
     m_defaultValue.SetNull();
     Write(m_hasDefaultValue, false);
   }
-  // Both may be null, the first always unless the type is Geometry. No reference is added.
+  // Null unless the type is Geometry, and may be null then too. No reference is added.
   GeometryDef* GetGeometryDef() const {
     return m_type == qarvFieldTypeGeometry ? m_geometryDef.Get() : nullptr;
   }
+  // May be null. No reference is added.
   RasterDef* GetRasterDef() const { return m_rasterDef.Get(); }
 
   HRESULT get_Name(BSTR* name) override;

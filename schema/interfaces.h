@@ -83,8 +83,9 @@ struct IField : IUnknown {
   virtual HRESULT get_Name(BSTR* name) = 0;
   virtual HRESULT get_AliasName(BSTR* name) = 0;
   virtual HRESULT get_Type(qarvFieldType* type) = 0;
-  // Both give S_FALSE, with null and VT_NULL, when there is none.
+  // S_FALSE, with null, when there is none.
   virtual HRESULT get_Domain(IDomain** domain) = 0;
+  // S_FALSE, with VT_NULL, when there is none.
   virtual HRESULT get_DefaultValue(VARIANT* value) = 0;
   virtual HRESULT get_Length(int32_t* length) = 0;
   virtual HRESULT get_Precision(int32_t* precision) = 0;
@@ -188,8 +189,9 @@ struct IFieldsEdit : IFields2 {
   // Replaces the fields by empty positions, whose field-map entries are -1.
   virtual HRESULT put_FieldCount(int32_t count) = 0;
   virtual HRESULT putref_Field(int32_t position, IField* field) = 0;
-  // Both make the field map the identity. DeleteField goes by the object, not by its name.
+  // Makes the field map the identity.
   virtual HRESULT AddField(IField* field) = 0;
+  // Makes the field map the identity. Goes by the object, not by its name.
   virtual HRESULT DeleteField(IField* field) = 0;
   virtual HRESULT DeleteAllFields() = 0;
 };
@@ -261,8 +263,9 @@ struct IEnumIDs : IUnknown {
 
 struct IFIDSet : IUnknown {
   TABRINX_INTERFACE(IFIDSet, IUnknown);
-  // Both give S_FALSE when nothing had to change. A negative id is refused with kErrNegativeFid.
+  // S_FALSE when the set has the id already, kErrNegativeFid for a negative one.
   virtual HRESULT Add(int32_t id) = 0;
+  // S_FALSE when the set does not have the id.
   virtual HRESULT Delete(int32_t id) = 0;
   virtual HRESULT Find(int32_t id, VARIANT_BOOL* found) = 0;
   // The set's own cursor; as IEnumIDs.

@@ -148,8 +148,8 @@ bool SqlFormatHelper::FormatDatetime(double date, SqlDatetimeType type, std::u16
     out = u"TIME '" + clock + u"'";
   } else {
     out = FormatText(u"%s '%04d-%02d-%02d %s'",
-                     type == SqlDatetimeType::kDate ? u"DATE" : u"TIMESTAMP", time->tm_year + 1900,
-                     time->tm_mon + 1, time->tm_mday, clock);
+                     type == SqlDatetimeType::kDate ? u"DATE" : u"TIMESTAMP",
+                     time->tm_year + kFirstTmYear, time->tm_mon + 1, time->tm_mday, clock);
   }
   return true;
 }

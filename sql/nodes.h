@@ -492,9 +492,9 @@ class SqlNodeWhere final : public SqlNodeOfType<nodeTypeWhere> {
   // the condition is false or NULL, cannot be evaluated, or the values do not bind. E_FAIL, with a
   // record, when a SIMILAR TO gave up.
   HRESULT Test(std::span<const VARIANT* const> values);
-  // The same for values that the caller has bound in `columnRefs` itself.
+  // Tests the values that the caller has bound in `columnRefs` itself.
   HRESULT Test();
-  // Whether the last evaluation of the condition ended in that failure.
+  // Whether the last evaluation of the condition ended because a SIMILAR TO gave up.
   bool HasGivenUp() const { return m_hasGivenUp; }
 
   // Says that all rows from now on have been filtered already (they come from a sorter).

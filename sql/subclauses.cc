@@ -95,7 +95,6 @@ SqlSubClause::SqlSubClause(SqlNodeComparison& comparison, bool isConjunct, bool 
   if (column == nullptr) return;
   m_isColumnComparison = true;
   m_columnName = column->columnName;
-  m_qualifier = column->qualifier;
 }
 
 bool SqlSubClause::IsIndexable() const {

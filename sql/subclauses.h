@@ -46,11 +46,10 @@ class SqlSubClause {
   SqlSubClause(SqlNodeComparison& comparison, bool isConjunct, bool isNegated);
 
   // True when every row of the result must satisfy this sub-clause, and it relates a column (or a
-  // function of one) to constants. The members below are meant for such sub-clauses.
+  // function of one) to constants. The other members are meant for such sub-clauses.
   bool IsIndexable() const;
 
   const std::u16string& GetColumnName() const { return m_columnName; }
-  const std::u16string& GetQualifier() const { return m_qualifier; }
 
   // Whether the column is the first argument of a function, and of which.
   bool HasFunction() const { return m_function != nullptr; }
@@ -67,8 +66,9 @@ class SqlSubClause {
   // VT_R8, VT_DATE or VT_BSTR. A single value may be VT_NULL, which only IS [NOT] NULL can match.
   std::vector<Variant> GetSearchValues() const;
 
-  // The same values one by one: NextValue() replaces `*variant`, and is false after the last.
+  // Makes NextValue() begin anew.
   void BeginValues() { m_valuePosition = 0; }
+  // The search values one by one: replaces `*variant`, and is false after the last.
   bool NextValue(VARIANT* variant);
 
   // Tells the row filter that an index has delivered exactly the rows of this sub-clause. E_FAIL
@@ -84,7 +84,6 @@ class SqlSubClause {
 
   SqlNodeComparison* m_pNode;
   std::u16string m_columnName;
-  std::u16string m_qualifier;
   const SqlNodeFunction* m_function = nullptr;
   bool m_isConjunct;
   bool m_isNegated;

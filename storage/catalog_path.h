@@ -7,7 +7,6 @@ namespace tabrinx {
 // The key by which the catalogue finds the item that describes a table.
 struct CatalogPath {
   std::u16string path;  // compared without case
-  bool hasGeometry = false;
 };
 
 // What the XML definition of an item says about who may edit it. The texts are UTF-8.

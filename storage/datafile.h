@@ -19,8 +19,8 @@
 namespace tabrinx {
 
 class InsertBuffer;
-class UnsyncedFiles;
 struct MTKeyCount;
+class UnsyncedFiles;
 
 // The numbers are stored in the catalogue's list of tables.
 enum class DatafileFormat : int32_t { kStandard = 0, kCompressed = 1, kVirtual = 2 };
@@ -91,10 +91,13 @@ class Datafile {
   // One slot for each field, marked as made for the present schema. Null before the first Open.
   std::unique_ptr<FieldValues> CreateRowValues(bool fillDefaults) const;
 
-  // These give E_FAIL for a table without geometry, the ranges S_FALSE without that dimension.
+  // E_FAIL for a table without geometry.
   HRESULT GetSpatialReference(ISpatialReference** spatialReference) const;
+  // E_FAIL for a table without geometry.
   virtual HRESULT GetExtent(WKSEnvelope* extent) const;
+  // E_FAIL for a table without geometry, S_FALSE when its shapes have no Z.
   HRESULT GetZRange(double* minimum, double* maximum) const;
+  // E_FAIL for a table without geometry, S_FALSE when its shapes have no M.
   HRESULT GetMRange(double* minimum, double* maximum) const;
   // `rectangle`, widened until it meets every envelope that the table has stored for a shape with a
   // point in it.
@@ -115,10 +118,11 @@ class Datafile {
   // What else Close would wait for is entered in `rest`, which must outlive the table. Until that
   // is synced, a power cut can leave counts and indexes that are older than the rows.
   virtual void OrderWrites(UnsyncedFiles* /*rest*/) {}
-  // Says that there was such a power cut, or that it is over and done with. While it is on, counts
-  // are taken from the rows, and no index answers. Holds from the next Open or Refresh.
+  // Says that a power cut can have left counts and indexes that are older than the rows, or that
+  // this is over and done with. While it is on, counts are taken from the rows, and no index
+  // answers. Holds from the next Open or Refresh.
   virtual void SetMayBeTorn(bool /*on*/) {}
-  // Stores such counts, and builds all indexes anew. Needs the write lock.
+  // Stores counts that are taken from the rows, and builds all indexes anew. Needs the write lock.
   virtual HRESULT Repair() { return S_OK; }
   // Before Create: the caller knows that no file is named after the table, so none is looked for.
   void ExpectNoOldFiles() { m_hasNoOldFiles = true; }
@@ -128,7 +132,7 @@ class Datafile {
   virtual bool IsWritable() const { return false; }
   // Reads anew all that another process may have changed.
   virtual HRESULT Refresh() { return S_OK; }
-  // The same for a read lock that has just been granted. Keeps the caches if it can tell that
+  // Refreshes for a read lock that has just been granted. Keeps the caches if it can tell that
   // nobody has written since the last such call.
   virtual HRESULT RefreshForReading() { return Refresh(); }
   // Due before the first write lock after an opening for writing: some of the waits for the disk
@@ -170,7 +174,7 @@ class Datafile {
   // Normalises `field` (storage/name_rules.h) and appends a copy. Rows read NULL in it, or get a
   // GlobalID each. For a managed raster field it also calls EnsureRasterSideTables.
   virtual HRESULT AddField(IField* /*field*/) { return E_NOTIMPL; }
-  // Its indexes go with it.
+  // The field's indexes go with it.
   virtual HRESULT DeleteField(TextView /*name*/) { return E_NOTIMPL; }
   virtual HRESULT RenameField(TextView /*oldName*/, TextView /*newName*/) { return E_NOTIMPL; }
   // Puts a copy of the field in its place, after `alter` has changed that or refused to.
@@ -179,11 +183,11 @@ class Datafile {
   }
   virtual HRESULT AlterFieldEditable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
   // Takes over type, length, precision and scale; `definition` may differ in nothing else. The type
-  // can change only while there are no rows.
+  // can change only while there are no rows. kErrRowBadValue when a stored text would be too long.
   virtual HRESULT AlterFieldDefinition(TextView /*name*/, IField* /*definition*/) {
     return E_NOTIMPL;
   }
-  // kErrRowBadValue, here and above, when a stored text would be too long.
+  // kErrRowBadValue when a stored text would be too long.
   virtual HRESULT AlterFieldLength(TextView /*name*/, int32_t /*length*/) { return E_NOTIMPL; }
   // kErrFieldNotNullable when a row has a NULL that it may no longer have.
   virtual HRESULT AlterFieldIsNullable(TextView /*name*/, VARIANT_BOOL) { return E_NOTIMPL; }
@@ -221,7 +225,7 @@ class Datafile {
   // failure.
   HRESULT OpenSortedEnumerator(QueryContext& context, FieldMap fieldMap,
                                SubqueryRunner* subqueries = nullptr);
-  // NextRow for such a query. Of a group, item i of the select list goes into slot i.
+  // NextRow after OpenSortedEnumerator. Of a group, item i of the select list goes into slot i.
   HRESULT NextResultRow(QueryContext& context, FieldValues& values, FieldMap fieldMap);
   // While this stays the same, nothing was written through this object, nor was it closed.
   uint64_t GetChangeCount() const { return m_changeCount; }
@@ -237,9 +241,10 @@ class Datafile {
   virtual HRESULT UpdateRow(QueryContext& context, const FieldValues& values,
                             FieldMap fieldMap) = 0;
   virtual HRESULT DeleteRow(QueryContext& context) = 0;
-  // The same for every row of the cursor. They go on after a failure and return the first.
+  // UpdateRow for every row of the cursor. Goes on after a failure and returns the first.
   virtual HRESULT UpdateAllRows(QueryContext& context, const FieldValues& values,
                                 FieldMap fieldMap) = 0;
+  // DeleteRow for every row of the cursor. Goes on after a failure and returns the first.
   virtual HRESULT DeleteAllRows(QueryContext& context) = 0;
 
   // --- Delta tracking ----------------------------------------------------------------------------
@@ -253,17 +258,21 @@ class Datafile {
   virtual HRESULT DisableDeltaTracking(bool /*apply*/, const DeltaIdSets& /*merged*/ = {}) {
     return S_OK;
   }
-  // A session groups changes. Only one that records them can be rolled back or undone. These answer
-  // S_FALSE when there is nothing to do, and kErrNotEditing when tracking is off.
+  // A session groups changes. Only one that records them can be rolled back or undone. S_FALSE when
+  // a session is open already, kErrNotEditing when tracking is off.
   virtual HRESULT BeginDeltaSession(bool /*record*/) { return E_NOTIMPL; }
+  // S_FALSE without a session, kErrNotEditing when tracking is off.
   virtual HRESULT CommitDeltaSession() { return S_OK; }
+  // S_FALSE without a session, kErrNotEditing when tracking is off.
   virtual HRESULT RollBackDeltaSession() { return S_OK; }
-  // The lists gain the rows that are changed back and those that go, and are sorted. E_FAIL within
-  // a session.
+  // Takes the last recorded session back. `updated` gains the ids of the rows that change by that,
+  // `inserted` those of the rows that go, and both are sorted. S_FALSE when no session is left,
+  // E_FAIL within one, kErrNotEditing when tracking is off.
   virtual HRESULT UndoDeltaSession(std::vector<int32_t>* /*updated*/,
                                    std::vector<int32_t>* /*inserted*/) {
     return E_NOTIMPL;
   }
+  // Brings back the session that was undone last. Lists and results as for UndoDeltaSession.
   virtual HRESULT RedoDeltaSession(std::vector<int32_t>* /*updated*/,
                                    std::vector<int32_t>* /*inserted*/) {
     return E_NOTIMPL;
@@ -271,8 +280,9 @@ class Datafile {
   virtual bool IsInDeltaSession() const { return false; }
   virtual bool CanUndoDeltaSession() const { return false; }
   virtual bool CanRedoDeltaSession() const { return false; }
-  // Both tell of the running session or of all tracked changes.
+  // Whether there are tracked changes, in the running session or at all.
   virtual bool HasDeltaRows(bool /*sessionOnly*/) const { return false; }
+  // The rows that were changed, in the running session or at all.
   virtual HRESULT GetDeltaState(bool /*sessionOnly*/, const DeltaIdSets&) { return E_NOTIMPL; }
 
   // --- Indexes -----------------------------------------------------------------------------------
@@ -284,8 +294,9 @@ class Datafile {
   virtual HRESULT DeleteIndex(IIndex* index) = 0;
   // -1 without a spatial index, 1 for the older grid, 2 for the current one.
   virtual int32_t GetSpatialIndexKind() { return 2; }
-  // The extreme keys of the field's index; a failure when no index can tell.
+  // The lowest key of the field's index; a failure when no index can tell.
   virtual HRESULT GetMinimumValue(std::u16string_view fieldName, VARIANT* value);
+  // The highest key of the field's index; a failure when no index can tell.
   virtual HRESULT GetMaximumValue(std::u16string_view fieldName, VARIANT* value);
   // The values of an integer field, each with its number of rows. Anything but S_OK when no index
   // can tell, as when there are rows with NULL.
@@ -294,8 +305,8 @@ class Datafile {
     return E_NOTIMPL;
   }
 
-  // These narrow the context's index result set and rewind it. They leave it alone when no index
-  // helps, and after a failure.
+  // A search narrows the context's index result set and rewinds it. It leaves the set alone when no
+  // index helps, and after a failure.
   virtual HRESULT SearchAttributeIndexes(SqlNodeWhere* where, QueryContext& context) = 0;
   virtual HRESULT SearchSpatialIndex(const WKSEnvelope& envelope, QueryContext& context) = 0;
   virtual HRESULT SearchIndexRange(const VARIANT& from, const VARIANT& to,

@@ -27,12 +27,12 @@ bool CanStandInXml(std::u16string_view name);
 bool IsInvalidDomainName(std::u16string_view name);
 
 // Checks the name and the type, gives the field the length and the flags that its type prescribes,
-// and converts its default value to that type where that can be done. This and ValidateFieldSet
-// record a refusal with the field's name.
+// and converts its default value to that type where that can be done. Records a refusal with the
+// field's name.
 HRESULT NormaliseFieldDefinition(IField* field);
 
 // Normalises every field, and refuses an empty set, a repeated name and a second object-id,
-// geometry, raster or GlobalID field.
+// geometry, raster or GlobalID field. Records a refusal with the field's name.
 HRESULT ValidateFieldSet(IFields* fields);
 
 // For normalised fields: kErrValueTypeMismatch, with a record, for a default that could not be

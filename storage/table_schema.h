@@ -8,7 +8,8 @@
 
 namespace tabrinx {
 
-inline constexpr int32_t kNoField = -1;
+// What FieldSet::Find answers too.
+inline constexpr int32_t kNoField = kNoPosition;
 
 // How the values of a raster field are kept. The numbers are stored in table headers.
 enum RasterKind : uint8_t { ReferencedRaster = 0, ManagedRaster = 1, FunctionRaster = 2 };

@@ -17,8 +17,9 @@ Variant XmlStringToByteVariant(std::string_view xml);
 // E_INVALIDARG for any other type than a byte array, E_FAIL for one without data. `xml` then stays.
 HRESULT ByteVariantToXmlString(const Variant& value, std::string* xml);
 
-// These work on the text, not on the tree, and so reach values and character data too.
+// Works on the text, not on the tree, and so reaches values and character data too.
 std::string ConvertQarvToTypensPrefix(std::string_view xml);
+// Works on the text, not on the tree, and so reaches values and character data too.
 std::string ConvertTypensToQarvPrefix(std::string_view xml);
 // Turns the schema namespaces 10.0 and 10.1 into 10.3.
 std::string UpgradeNamespaceUris(std::string_view xml);

@@ -52,7 +52,7 @@ class RowBuffer {
   // Of several columns of one field only the one that was set last keeps the mark.
   void MarkChanged(int32_t position) const;
 
-  // These two are found once: for a wide row that takes far longer than writing it.
+  // Columns and layout are found once: for a wide row that takes far longer than writing it.
   const ShapePositions& ShapeColumns() const;
   const TableLayout& LayoutIn(const TableSchema& schema) const;
 

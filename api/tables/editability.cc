@@ -1,6 +1,7 @@
 #include "api/tables/editability.h"
 
 #include "api/rows/cursor.h"
+#include "catalog/items/catalog_item.h"
 #include "catalog/items/item_types.h"
 #include "catalog/system_names.h"
 #include "sql/parser/parser.h"
@@ -13,8 +14,6 @@ namespace {
 using TabrinxAPI::EnumRows;
 using TabrinxAPI::Guid;
 using TabrinxAPI::Row;
-
-constexpr int kSimpleFeatures = 1;  // DatasetSubtype1 of a feature class
 
 std::u16string Literals(std::initializer_list<GUID> guids) {
   std::u16string list;
@@ -38,7 +37,7 @@ HRESULT IsPlainKind(const Row& item) {
   if (ApiAccess::ToGuid(type) != kItemTypeFeatureClass) return S_OK;
   int subtype = 0;
   RETURN_IF_FAILED(item.GetInteger(L"DatasetSubtype1", subtype));
-  return subtype == kSimpleFeatures ? S_OK : S_FALSE;
+  return subtype == CatalogItem::kSimpleFeatures ? S_OK : S_FALSE;
 }
 
 HRESULT HasPlainDefinition(const Row& item) {

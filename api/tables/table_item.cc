@@ -25,8 +25,7 @@ template <class Operation>
 int OnSubtypes(const std::unique_ptr<TableBinding>& binding, std::wstring_view subject,
                Operation operation) {
   return WhenSetup(binding, subject, [&](const TableBinding& bound) {
-    const Datafile& table = bound.Table();
-    return operation(bound.Catalog(), CatalogPath{table.GetName(), table.HasGeometry()});
+    return operation(bound.Catalog(), CatalogPath{bound.Table().GetName()});
   });
 }
 

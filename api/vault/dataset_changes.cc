@@ -71,7 +71,7 @@ int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType
   return WhenSetup(m_session, path, [&](const Session& session) {
     ExtendedCatalog& catalog = session.Catalog();
     if (IsTableTypeName(datasetType))
-      return catalog.RenameTable(FromWide(newName), DatasetPath(path));
+      return catalog.RenameTable(DatasetPath(path), FromWide(newName));
     if (datasetType != kFeatureDatasetTypeName) {
       return ReportError(kErrNotSupported, FromWide(datasetType));
     }

@@ -6,6 +6,7 @@
 
 #include "api/values/conversions.h"
 #include "catalog/items/items_table.h"
+#include "platform/unicode.h"
 #include "system/files/paths.h"
 
 namespace tabrinx {

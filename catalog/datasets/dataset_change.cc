@@ -17,6 +17,12 @@ HRESULT RunToTheEnd(const DatasetChange::Steps& steps) {
   return FirstFailure(Guarded([&] { return CatchXmlException(steps); }), S_OK);
 }
 
+HRESULT RunOperation(ExtendedCatalog* catalog, const DatasetOperation& operation) {
+  DatasetChange change(catalog);
+  RETURN_IF_FAILED(change.Begin());
+  return CatchXmlException([&] { return operation(change); });
+}
+
 }  // namespace
 
 DatasetChange::DatasetChange(ExtendedCatalog* catalog)
@@ -109,7 +115,7 @@ HRESULT DatasetChange::SyncItemTables() {
 }
 
 HRESULT ChangeDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation) {
-  return DeleteDatasets(catalog, [&](DatasetChange& change) {
+  return RunOperation(catalog, [&](DatasetChange& change) {
     const HRESULT recovered = change.GetRecoveryResult();
     if (FAILED(recovered)) {
       return ReportError(recovered, u"An earlier change of a dataset cannot be finished.");
@@ -119,9 +125,7 @@ HRESULT ChangeDatasets(ExtendedCatalog* catalog, const DatasetOperation& operati
 }
 
 HRESULT DeleteDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation) {
-  DatasetChange change(catalog);
-  RETURN_IF_FAILED(change.Begin());
-  return CatchXmlException([&] { return operation(change); });
+  return RunOperation(catalog, operation);
 }
 
 }  // namespace tabrinx

@@ -50,8 +50,8 @@ class DatasetChange {
   // For steps whose deciding one writes another table: a power cut must not keep that and lose
   // what came first.
   HRESULT SyncItemTables();
-  // The same for steps whose deciding one may take long: also lets the readers of the item tables
-  // in.
+  // SyncItemTables for steps whose deciding one may take long: also lets the readers of the item
+  // tables in.
   HRESULT UnlockItemTables();
 
  private:
@@ -75,7 +75,8 @@ using DatasetOperation = std::function<HRESULT(DatasetChange&)>;
 // Runs an operation in a DatasetChange, once all earlier changes are finished. An XmlException
 // becomes its code.
 HRESULT ChangeDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation);
-// The same for a deletion, which also runs when they cannot be: it may be what makes room for that.
+// Runs a deletion in a DatasetChange, also when earlier changes cannot be finished: it may be what
+// makes room for that. An XmlException becomes its code.
 HRESULT DeleteDatasets(ExtendedCatalog* catalog, const DatasetOperation& operation);
 
 }  // namespace tabrinx

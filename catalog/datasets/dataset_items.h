@@ -43,7 +43,8 @@ HRESULT LockOpenTable(Datafile& table, TableLockHolder& lock);
 
 // kErrDomainNotFound.
 HRESULT FindDomain(ExtendedCatalog& catalog, TextView name, CatalogItem* domain);
-// The same with a record of the name, for a domain that is to be used. The empty name passes.
+// For a domain that is to be used. kErrDomainNotFound, with a record of the name, unless there is
+// one. The empty name passes.
 HRESULT RequireDomain(ExtendedCatalog& catalog, TextView name);
 
 // kErrTableNameInvalid or kErrTableExists unless a table can be given the name. An item of that

@@ -46,7 +46,8 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // "\") or in a feature dataset. The new table is open for writing and must be given back.
   HRESULT CreateTableFromDefinition(TextView containerPath, std::string_view definition,
                                     Datafile** table);
-  // The same from fields; `path` is that of the new table. This hides Catalog::CreateTable.
+  // Makes a table or feature class with its item from fields; `path` is that of the new table,
+  // which is open for writing and must be given back. This hides Catalog::CreateTable.
   HRESULT CreateTable(TextView path, IFields* fields, TextView keyword, Datafile** table);
   // Catalog::CreateTable as a change of the datasets, for SQL.
   HRESULT CreateTableWithoutItem(TextView name, IFields* fields);
@@ -54,14 +55,17 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // The definition of an open table whose item lies at `path`. Without such an item the text is
   // made from the table alone, and comes with kErrItemNotFound.
   HRESULT GetTableDefinition(TextView path, Datafile* table, std::string* definition);
-  // The same, wherever the table's item lies.
+  // The definition of an open table, wherever its item lies. Without an item the text is made from
+  // the table alone, and comes with kErrItemNotFound.
   HRESULT GetTableDefinition(Datafile* table, std::string* definition);
 
   // The stored definition of a table's item; kErrItemNotFound.
   HRESULT GetDefinitionByPath(TextView path, std::string* definition);
+  // The stored definition of a table's item; kErrItemNotFound.
   HRESULT GetDefinitionByName(TextView name, std::string* definition);
-  // These take either prefix and store the text as it is, without looking at the table.
+  // Takes either prefix and stores the text as it is, without looking at the table.
   HRESULT StoreDefinitionByPath(TextView path, std::string_view definition);
+  // Takes either prefix and stores the text as it is, without looking at the table.
   HRESULT StoreDefinitionByName(TextView name, std::string_view definition);
 
   // --- Fields and indexes (field_changes.cc) -----------------------------------------------------
@@ -88,22 +92,23 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   HRESULT CreateDomain(std::string_view definition);
   // Replaces the domain that the definition names; E_FAIL when there is none.
   HRESULT AlterDomain(std::string_view definition);
-  // Also one that is in use. This and the next: kErrDomainNotFound.
+  // Also one that is in use. kErrDomainNotFound.
   HRESULT DeleteDomain(TextView name);
+  // kErrDomainNotFound.
   HRESULT GetDomainDefinition(TextView name, std::string* definition) override;
 
   // --- Feature datasets (feature_datasets.cc) ----------------------------------------------------
 
-  // They always lie in the root folder. kErrTableNameInvalid, kErrDatasetExists.
+  // A feature dataset always lies in the root folder. kErrTableNameInvalid, kErrDatasetExists.
   HRESULT CreateFeatureDatasetFromDefinition(std::string_view definition);
-  // Only the last component of `path` counts.
+  // Only the last component of `path` counts. kErrTableNameInvalid, kErrDatasetExists.
   HRESULT CreateFeatureDataset(TextView path, ISpatialReference* spatialReference);
-  // This and the next two: kErrItemNotFound.
+  // kErrItemNotFound.
   HRESULT GetFeatureDatasetDefinition(TextView path, std::string* definition);
-  // The members' paths follow.
+  // The members' paths follow. kErrItemNotFound.
   HRESULT RenameFeatureDataset(TextView path, TextView newName);
-  // With its members. kErrSchemaLockConflict, with nothing deleted, while another process has one
-  // of them open. Any other failure can leave it with fewer members.
+  // With its members. kErrItemNotFound, and kErrSchemaLockConflict, with nothing deleted, while
+  // another process has a member open. Any other failure can leave it with fewer members.
   HRESULT DeleteFeatureDataset(TextView path);
 
   // --- Subtypes (subtypes.cc) --------------------------------------------------------------------
@@ -126,15 +131,15 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   HRESULT SetDefaultSubtypeCode(const CatalogPath& table, int32_t code);
 
   // --- Deleting, renaming and moving tables (table_placement.cc) ---------------------------------
-  // The first two hide those of Catalog, which know nothing of items, and refuse what they refuse.
-  // They also serve tables without an item.
+  // DeleteTable and RenameTable hide those of Catalog, which know nothing of items, and refuse what
+  // they refuse. They also serve tables without an item.
 
   HRESULT DeleteTable(TextView name);
   // A path that begins with a backslash must be that of the table's item, if it has one, else
   // kErrItemNotFound. Of any other only the last component counts.
   HRESULT DeleteTableByPath(TextView path);
-  // Mind the order of the arguments. kErrItemNotFound for a table whose item has another path.
-  HRESULT RenameTable(TextView newName, TextView path);
+  // kErrItemNotFound for a table whose item has another path.
+  HRESULT RenameTable(TextView path, TextView newName);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for
   // either path; kErrSpatialReferenceInvalid when the two spatial references differ.
   HRESULT MoveDataset(TextView path, TextView newContainerPath);

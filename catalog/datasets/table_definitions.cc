@@ -15,9 +15,6 @@ namespace {
 
 using namespace XMLImplementation;
 
-// The first dataset subtype of a feature class: its features are plain ones.
-constexpr int32_t kSimpleFeatures = 1;
-
 // Without its identity and its definition.
 CatalogItem DescribeTable(TextView containerPath, TextView name, const FieldSet& fields) {
   CatalogItem item;
@@ -30,7 +27,7 @@ CatalogItem DescribeTable(TextView containerPath, TextView name, const FieldSet&
   item.type = kItemTypeFeatureClass;
   const Field& shape = *fields.At(shapeField);
   if (const GeometryDef* geometry = shape.GetGeometryDef()) {
-    item.datasetSubtype1 = kSimpleFeatures;
+    item.datasetSubtype1 = CatalogItem::kSimpleFeatures;
     item.datasetSubtype2 = static_cast<int32_t>(geometry->Type());
     item.datasetInfo1 = TextView(shape.Name());
   }

@@ -34,7 +34,7 @@ HRESULT ExtendedCatalog::DeleteTableByPath(TextView path) {
   });
 }
 
-HRESULT ExtendedCatalog::RenameTable(TextView newName, TextView path) {
+HRESULT ExtendedCatalog::RenameTable(TextView path, TextView newName) {
   const WorkspacePath oldPath(path);
   const std::u16string oldName = oldPath.GetFileName();
   if (IsBuiltinTable(oldName)) return ReportError(kErrNoPermission, oldName);

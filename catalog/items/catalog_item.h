@@ -17,8 +17,8 @@ struct CatalogObject {
   // kErrItemVisibility for an object that is stored already.
   HRESULT put_Visible(bool visible);
 
-  // These two are given by the table; the UUID is null while the object is not stored.
-  int32_t objectId = -1;
+  int32_t objectId = -1;  // given by the table
+  // Given by the table; null while the object is not stored.
   GUID uuid = GUID_NULL;
   GUID type = GUID_NULL;  // one of catalog/items/item_types.h
   bool isVisible = true;
@@ -27,6 +27,8 @@ struct CatalogObject {
 // A folder, dataset or domain, or the workspace itself.
 struct CatalogItem : CatalogObject {
   static constexpr int32_t kNoSubtype = -1;
+  // The first subtype of a feature class: its features are plain ones.
+  static constexpr int32_t kSimpleFeatures = 1;
 
   // The physical name, but spelled like the name as far as that is a part of it.
   std::u16string get_DisplayName() const;

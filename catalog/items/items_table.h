@@ -37,12 +37,13 @@ class KVTItemsTableManager : public TableManager {
   HRESULT ChooseIdentity(CatalogItem* item) const;
   HRESULT InsertChosenItem(const CatalogItem& item);
 
-  // These go by the object id, so the item must come from one of the finds. The first stores its
-  // name, path and definition.
+  // Stores the item's name, path and definition. Goes by the object id, so the item must come from
+  // one of the finds.
   HRESULT UpdateFoundItem(const CatalogItem& item);
+  // Goes by the object id, so the item must come from one of the finds.
   HRESULT DeleteFoundItem(const CatalogItem& item);
 
-  // These replace the definition.
+  // The other updates find the item themselves, and replace its definition.
   HRESULT UpdateItemByPath(std::string_view definition, const GUID& type, TextView path);
   HRESULT UpdateItemByName(TextView name, const GUID& type, std::string_view definition);
   HRESULT UpdateDomainItem(TextView name, std::string_view definition);

@@ -35,10 +35,11 @@ class KVTRelationshipsTableManager : public TableManager {
                                 std::vector<CatalogRelationship>* relationships) const;
 
   HRESULT InsertRelationship(const CatalogRelationship& relationship);
-  // These two go by the object id, so `relationship` must come from one of the finds. The first
-  // gives it the type and the ends of `wanted`, in one write.
+  // Gives it the type and the ends of `wanted`, in one write. Goes by the object id, so
+  // `relationship` must come from one of the finds.
   HRESULT UpdateRelationship(const CatalogRelationship& relationship,
                              const CatalogRelationship& wanted);
+  // Goes by the object id, so `relationship` must come from one of the finds.
   HRESULT DeleteRelationship(const CatalogRelationship& relationship);
   HRESULT DeleteRelationshipsOfItem(const CatalogItem& item);
 

@@ -66,7 +66,7 @@ class LockFile {
 // Those who have a live shared-schema label on the table. Deletes the dead ones on the way.
 std::vector<LockOwner> ListSchemaLockOwners(const Path& folder, std::u16string_view table);
 
-// The same question for the exclusive schema lock, whose label names nobody.
+// Whether somebody has a live exclusive-schema label on the table, which names nobody.
 bool HasExclusiveSchemaLabel(const Path& folder, std::u16string_view table);
 
 void DeleteDeadLockFiles(const Path& folder);

@@ -22,8 +22,9 @@ HRESULT WaitForMarker(const Path& folder);
 // The sole right to create or to delete the workspace of a folder, from a successful Claim to the
 // end of the object or of its process. One thread at a time.
 //
-// Both begin with MarkIncomplete, which declares that the workspace's files hold nobody's data. So
-// after a kill the next claimant may remove them, and never mistakes a damaged workspace for that.
+// Creating and deleting begin with MarkIncomplete, which declares that the workspace's files hold
+// nobody's data. So after a kill the next claimant may remove them, and never mistakes a damaged
+// workspace for that.
 class MarkerClaim {
  public:
   explicit MarkerClaim(const Path& folder) : m_folder(folder) {}

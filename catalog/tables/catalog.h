@@ -123,8 +123,9 @@ class Catalog : public TableCatalog {
   // False once the table has been deleted or replaced. Does not touch `table`.
   bool IsCachedDatafile(std::u16string_view name, const Datafile* table) const;
 
-  // Both keep the table's files and its object in step; see TableCatalog.
+  // Refreshes the table's object from its files on the first lock; see TableCatalog.
   HRESULT SetTableLock(std::u16string_view name, LockKind kind) override;
+  // Flushes the table before the last write lock is given back; see TableCatalog.
   HRESULT FreeTableLock(std::u16string_view name, LockKind kind) override;
   bool HoldsLock(std::u16string_view name, LockKind kind) const override {
     return m_locks.IsLockHeld(name, kind);
@@ -142,15 +143,17 @@ class Catalog : public TableCatalog {
                           Datafile** table) override {
     return CreateTable(name, fields, keyword, table);
   }
-  // Both answer kErrSchemaLockConflict, and change nothing, while another process has the table
-  // open or locked, and kErrNoPermission for the tables that a new workspace has.
+  // kErrSchemaLockConflict, with nothing changed, while another process has the table open or
+  // locked. kErrNoPermission for the tables that a new workspace has.
   HRESULT DeleteTable(std::u16string_view name);
   // `listener` is called with each deleted table that was open here. Whoever locked it through this
   // catalogue must then give the lock back, or it would hold the next table of that name.
   void ListenForDeletions(std::function<void(const Datafile&)> listener) {
     m_deletionListener = std::move(listener);
   }
-  // Also refuses while this catalogue holds a read, write or edit lock on the table.
+  // kErrSchemaLockConflict, with nothing changed, while another process has the table open or
+  // locked, or this catalogue holds a read, write or edit lock on it. kErrNoPermission for the
+  // tables that a new workspace has.
   HRESULT RenameTable(std::u16string_view oldName, std::u16string_view newName);
   // Makes sure that no other process has the table open, or opens it while `claim` lives.
   // kErrSchemaLockConflict, kErrTableNotFound.

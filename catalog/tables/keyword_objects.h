@@ -35,9 +35,10 @@ struct IConfigurationKeyword : IUnknown {
   virtual HRESULT GetType(KeywordType* type) = 0;
   virtual HRESULT GetName(BSTR* name) = 0;
   virtual HRESULT GetDescription(BSTR* description) = 0;
-  // These two read the table at their first call, and answer E_UNEXPECTED without a catalogue.
+  // Reads the table at the first call. E_UNEXPECTED without a catalogue.
   virtual HRESULT GetComment(BSTR* comment) = 0;
-  // Always the same enumerator, so Reset it before a walk.
+  // Always the same enumerator, so Reset it before a walk. Reads the table at the first call.
+  // E_UNEXPECTED without a catalogue.
   virtual HRESULT GetParameters(IEnumConfigurationParameter** parameters) = 0;
 };
 

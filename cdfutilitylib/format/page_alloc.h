@@ -27,8 +27,9 @@ class PageAlloc {
   virtual void FreePage(void* page);
   // Frees every page in use. Their memory stays here.
   virtual void ReleaseAll();
-  // These give memory back: all, or that of the free pages.
+  // Gives all memory back.
   virtual void FreeAllPages();
+  // Gives the memory of the free pages back.
   virtual void FreeUnusedPages();
   virtual uint32_t UsablePageSize() const { return m_pageSize - kHeaderSize; }
 

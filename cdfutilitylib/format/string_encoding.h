@@ -30,7 +30,7 @@ constexpr bool IsValidEncoding(StringEncoding encoding) { return AtomSizeOfEncod
 // U+FFFD, and bytes after the last whole unit are dropped. Throws Error for an invalid encoding.
 std::u16string ConvertEncodedText(std::span<const uint8_t> bytes, StringEncoding encoding);
 
-// The same into the caller's memory, which has room for bytes.size() / 2 units. Returns the number
+// Converts into the caller's memory, which has room for bytes.size() / 2 units. Returns the number
 // of units written.
 size_t ConvertEncodedText(std::span<const uint8_t> bytes, StringEncoding encoding, char16_t* out);
 

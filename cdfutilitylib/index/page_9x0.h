@@ -40,9 +40,11 @@ inline constexpr size_t kMaxKeyBytes9x0 = 1022;
 // Turns the bits of a double into an integer that is ordered as the doubles are, and back.
 constexpr int64_t OrderValue(int64_t bits) { return bits < 0 ? bits ^ INT64_MAX : bits; }
 
-// All three throw Error for a damaged page. A page of the tree may have no entries.
+// Throws Error for a damaged page.
 uint32_t ReadDirectoryNumber9x0(std::span<const uint8_t> header);
+// Throws Error for a damaged page.
 uint32_t ReadRootNumber9x0(std::span<const uint8_t> directory);
+// Throws Error for a damaged page. A page of the tree may have no entries.
 IndexPage DecodePage9x0(std::span<const uint8_t> bytes, const IndexLayout& layout,
                         SizeBudget& budget);
 

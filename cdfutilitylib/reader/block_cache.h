@@ -36,9 +36,10 @@ class BlockCache {
   size_t Budget() const { return m_budget; }
   size_t UsedBytes() const;
 
-  // The members below are for tables between these two calls. The second drops the table's columns
-  // and jobs, and waits for the one that is running.
+  // Due before the table asks for columns.
   void AddTable() { ++m_tableCount; }
+  // Drops the table's columns and jobs, and waits for the one that is running. The table asks for
+  // no column after it.
   void RemoveTable(const TableDriver& table);
 
   // Decodes the column, unless that is done or under way. Throws as LoadColumn does; the Error of a
@@ -59,7 +60,7 @@ class BlockCache {
   enum class State { kWaiting, kDecoding, kDone };
   struct Entry {
     State state = State::kWaiting;
-    // The rest is set when it is done.
+    // All but the state is set when it is done.
     std::shared_ptr<const Column> column;  // null after a failure
     std::string failure;
     size_t size = 0;
@@ -80,7 +81,7 @@ class BlockCache {
   int32_t m_tableCount = 0;
   std::thread m_thread;
 
-  mutable std::mutex m_mutex;  // for all below
+  mutable std::mutex m_mutex;  // for all that the thread shares
   std::condition_variable m_jobAdded;
   std::condition_variable m_entryDone;
   Entries m_entries;

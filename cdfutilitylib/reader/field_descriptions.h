@@ -17,9 +17,10 @@ inline std::u16string ReadUtf8Text(FileReader& file) {
   return ReadUtf8Text(file, file.ReadVluint7());
 }
 
-// Both also store what the descriptions say about the whole table.
+// Also stores what the descriptions say about the whole table.
 std::vector<field_info_t> ReadFieldDescriptionsCurrent(FileReader& file, TableInfo* table);
-// Until the column map is read, the method of a field is the GUID of its column.
+// Also stores what the descriptions say about the whole table. Until the column map is read, the
+// method of a field is the GUID of its column.
 std::vector<field_info_t> ReadFieldDescriptions9x0(FileReader& file, TableInfo* table);
 void ReadColumnMap9x0(FileReader& file, std::vector<field_info_t>* fields);
 

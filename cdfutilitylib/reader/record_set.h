@@ -36,12 +36,12 @@ class CDFRecordSet {
     m_index = record - m_firstRecord;
     return isOutside;
   }
-  // The same for a walk in record order, whose next blocks it has decoded ahead.
+  // MoveTo for a walk in record order, whose next blocks it has decoded ahead.
   template <class FindUpcoming>
   void WalkTo(const CDFTable& table, int32_t record, const FindUpcoming& upcoming) {
     if (MoveTo(table, record)) Prefetch(table, upcoming);
   }
-  // For a walk over all records.
+  // MoveTo for a walk over all records, whose next blocks it has decoded ahead.
   void WalkTo(const CDFTable& table, int32_t record) {
     WalkTo(table, record, [](int32_t next) { return next; });
   }

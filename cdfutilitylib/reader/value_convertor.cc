@@ -15,7 +15,6 @@ namespace {
 
 constexpr int32_t kPresent = 1;
 constexpr double kDaysInMillisecond = 1.1574074074074074e-8;
-constexpr int kFirstTmYear = 1900;
 // No zlib stream grows by more.
 constexpr uint64_t kHighestZlibRatio = 1032;
 

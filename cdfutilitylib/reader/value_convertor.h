@@ -17,8 +17,9 @@ std::optional<double> ConvertDateTimeToDate(datetime_t time);
 // Rounded to the nearest millisecond.
 std::optional<datetime_t> ConvertDateToDateTime(double date);
 
-// These are for a cell of a number field that is not null.
+// For a cell of a number field that is not null.
 int64_t IntegerOf(const Cell& cell);
+// For a cell of a number field that is not null.
 double DoubleOf(const Cell& cell);
 
 // The value as conditions and expressions see it: a shape or a blob is just the number 1, a raster

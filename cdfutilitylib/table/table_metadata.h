@@ -50,13 +50,14 @@ class TableMetadata {
   std::optional<double> GetDouble(std::string_view name) const;
   std::vector<IndexEntry> GetIndexes() const;
 
-  // These throw an XmlException for a text that XML cannot hold.
   void SetGuid(const GUID& guid);
   // E_INVALIDARG for several fields where the document lists its indexes in the older layout.
+  // Throws an XmlException for a text that XML cannot hold.
   HRESULT AddIndex(const IndexEntry& index, cdf::CdfFieldType firstKeyType, bool isFormat9x0);
   // The first one of exactly that name.
   void RemoveIndex(TextView name);
   // Follows the table's files, which had another base name until the document came to lie here.
+  // Throws an XmlException for a text that XML cannot hold.
   void RenameTable(TextView oldBaseName);
 
   // In one step. The caller holds the table's write lock.

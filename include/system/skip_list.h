@@ -40,13 +40,14 @@ class SkipList {
       Reset(position);
     }
 
-    // Both return the key at the new position, or null for none. Next starts again after the end.
+    // Returns the key at the new position, or null for none.
     const Key* Reset(Position position) {
       m_current = position == Position::kFinger  ? m_list.CurrentNode()
                   : position == Position::kStart ? m_start
                                                  : &m_list.m_header;
       return m_list.KeyOf(m_current);
     }
+    // The next key, or null for none, after which it starts again.
     const Key* Next() { return m_list.KeyOf(m_current = m_current->forward[0]); }
 
     // Goes to a key that the list has handed out, or with null before the first, and makes that

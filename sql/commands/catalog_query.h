@@ -40,7 +40,7 @@ class CatalogQuery final : private SubqueryRunner {
   // of statement and for several tables.
   HRESULT PrepareQuery(SqlStatement& statement, OpenMode mode, QueryContext& context,
                        DatafilePtr* table);
-  // The same for a text, whose statement `context` then owns.
+  // PrepareQuery for a text, whose statement `context` then owns.
   HRESULT ExecuteSelect(std::u16string_view sql, OpenMode mode, QueryContext& context,
                         DatafilePtr* table);
 

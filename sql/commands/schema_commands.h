@@ -22,8 +22,8 @@ class SqlCreateTableCommand final : public SqlCommandFor<SqlCreateTableStatement
   HRESULT Execute() override;
 };
 
-// This and the next keep a table's item in step with it, and so answer E_UNEXPECTED unless the
-// catalogue is an ExtendedCatalog. Each column is a change of its own: those before a failure stay.
+// Keeps the table's item in step with it, and so answers E_UNEXPECTED unless the catalogue is an
+// ExtendedCatalog. Each column is a change of its own: those before a failure stay.
 class SqlAlterTableCommand final : public SqlCommandFor<SqlAlterTableStatement> {
  public:
   using SqlCommandFor::SqlCommandFor;
@@ -31,6 +31,8 @@ class SqlAlterTableCommand final : public SqlCommandFor<SqlAlterTableStatement> 
   HRESULT Execute() override;
 };
 
+// Deletes the table's item too, and so answers E_UNEXPECTED unless the catalogue is an
+// ExtendedCatalog.
 class SqlDropTableCommand final : public SqlCommandFor<SqlDropTableStatement> {
  public:
   using SqlCommandFor::SqlCommandFor;

@@ -48,9 +48,10 @@ class SqlSelectCommand final : public SqlCommandFor<SqlSelectStatement> {
 
   // Null before Open and after the end of the rows.
   Datafile* GetDatafile() const { return m_datafile.get(); }
-  // These two are null before Open. Result column i is in slot i. The values are copies, so they
-  // may outlive the command; shape and blob objects are filled anew for each row.
+  // Null before Open.
   FieldSet* GetResultFields() const { return m_columns.fields; }
+  // Null before Open. Result column i is in slot i. The values are copies, so they may outlive the
+  // command; shape and blob objects are filled anew for each row.
   const std::shared_ptr<FieldValues>& GetFieldValues() const { return m_fieldValues; }
   // Which field of the table each column shows.
   const ResultColumns& GetResultColumns() const { return m_columns; }

@@ -15,8 +15,6 @@ namespace {
 
 using enum SqlFunctionId;
 
-constexpr int kFirstTmYear = 1900;
-
 // Cuts toward zero. What does not fit into 32 bits becomes the smallest integer that does. The
 // result is wider so that sums, remainders and negation cannot overflow.
 int64_t ToInteger(double number) {

@@ -20,7 +20,7 @@ inline std::u16string_view WithoutTrailingBlanks(std::u16string_view text) {
 // unit, case-sensitively. This is a strict weak order.
 int SqlCompareText(std::u16string_view a, std::u16string_view b);
 
-// The same for the first `count` code units of each text.
+// SqlCompareText for the first `count` code units of each text.
 int SqlCompareTextN(std::u16string_view a, std::u16string_view b, size_t count);
 
 // True when the whole text matches: '%' stands for any run of code units, '_' for one, and

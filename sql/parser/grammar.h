@@ -16,8 +16,10 @@
 namespace tabrinx {
 
 // Resolving, evaluating, printing and destroying a tree all recurse, so its height is bounded here.
-inline constexpr int kMaxSqlNesting = 256;  // Parentheses, function calls, CASE, subqueries.
-inline constexpr int kMaxSqlHeight = 1000;  // The same, plus the operators of arithmetic chains.
+// Counts parentheses, function calls, CASE and subqueries.
+inline constexpr int kMaxSqlNesting = 256;
+// Counts all that kMaxSqlNesting counts, and the operators of arithmetic chains.
+inline constexpr int kMaxSqlHeight = 1000;
 
 // One parse of one text, which it borrows. Every member, the constructor too, throws Error when
 // the text is not what it expects.

@@ -25,7 +25,7 @@ class SqlParser {
   // all the same; when parsing fails `*statement` is null.
   static SqlStatus Parse(std::u16string_view sql, std::unique_ptr<SqlStatement>* statement);
 
-  // The same for one clause. GROUP BY and ORDER BY are written with their keywords; a condition
+  // Parses one clause. GROUP BY and ORDER BY are written with their keywords; a condition
   // and a FROM list without.
   static SqlStatus ParseFragment(std::u16string_view sql, std::unique_ptr<SqlNodeWhere>* node);
   static SqlStatus ParseFragment(std::u16string_view sql, std::unique_ptr<SqlExpression>* node);

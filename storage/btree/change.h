@@ -13,8 +13,9 @@ class MTChange {
  public:
   MTChange(MTPageFile& pages, const MTKeyFormat& format) : m_pages(pages), m_format(format) {}
 
-  // Both answer S_FALSE when there was nothing to do.
+  // S_FALSE when the entry was there already.
   HRESULT Insert(MTKeyView key, uint32_t objectId);
+  // S_FALSE when there was no such entry.
   HRESULT Delete(MTKeyView key, uint32_t objectId);
 
  private:

@@ -69,11 +69,13 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
 // Slashes and control characters in the names are written as %XX.
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
-// These two prefer a file whose name differs only in case to one that is not there.
+// MakeIndexPaths, but a file whose name differs only in case is preferred to one that is not there.
 std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
+// The file with the definitions of a table's indexes. One whose name differs only in case is
+// preferred to one that is not there.
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile);
-// The name that a new one gets.
+// The name that a new file of index definitions gets.
 std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile);
 
 }  // namespace tabrinx

@@ -201,10 +201,10 @@ class IndexManager {
   InterfacePtr<IIndexes> m_indexSet;
 
   bool m_loadOnly = false;
-  // These three hold until FlushIndexes. A build makes a file without a mark.
-  bool m_changesBegun = false;
+  bool m_changesBegun = false;  // Holds until FlushIndexes.
+  // Holds until FlushIndexes, or until a build makes a file without a mark.
   bool m_allFilesMarked = false;
-  bool m_buildFailed = false;
+  bool m_buildFailed = false;  // Holds until FlushIndexes.
 };
 
 }  // namespace tabrinx

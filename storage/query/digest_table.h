@@ -14,8 +14,8 @@ class DigestTable {
  public:
   // The number of `digest`; for a new one that is the count of those before it.
   size_t FindOrAdd(std::span<const uint8_t> digest);
-  // The same for a table that holds integers, or NULL, instead. A look-up then reads one slot and
-  // nothing else.
+  // The number of `key` in a table that holds integers, or NULL, instead of digests. A look-up then
+  // reads one slot and nothing else.
   size_t FindOrAddInteger(std::optional<int32_t> key);
 
  private:

@@ -17,7 +17,6 @@ bool IsScalarField(const Field& field) {
 }
 
 int32_t FindColumnField(const FieldSet& fields, const SqlNodeColumn& column) {
-  static_assert(kNoField == kNoPosition);
   return fields.Find(column.columnName);
 }
 

@@ -35,7 +35,7 @@ class RecordSortData {
 
   GroupingPlan m_plan;
   size_t m_groupCount = 0;
-  // The groups, when they come from an index. The next two are empty then.
+  // The groups, when they come from an index. m_groupValues and m_states are empty then.
   std::vector<MTKeyCount> m_countedValues;
   bool m_countsShortIntegers = false;
   // Group after group, one entry for each of the plan's group fields and aggregates.

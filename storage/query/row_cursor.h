@@ -1,7 +1,7 @@
 // The way from candidates to the caller's values, which is the same for every kind of table. A kind
 // of table brings a row source, made for one call:
 //
-//   HRESULT Check()             whether the query has a cursor that fits; due before all below
+//   HRESULT Check()             whether the query has a cursor that fits; due before the others
 //   CursorContext& Context()    that cursor
 //   HRESULT MoveToCandidate()   to the next one; kNoRowAtObjectId for one to skip, or kEndOfRows
 //   HRESULT MoveToObjectId()    to the row of the query's object id, or kNoRowAtObjectId
@@ -81,7 +81,7 @@ class RowCursor {
   RowCursor(const TableSchema& schema, QueryContext& query, Source source)
       : m_schema(schema), m_query(query), m_source(source) {}
 
-  // The two operations of Datafile.
+  // Datafile::NextRow.
   HRESULT NextRow(FieldValues& values, FieldMap fieldMap) {
     RETURN_IF_FAILED(Check());
     if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
@@ -91,6 +91,7 @@ class RowCursor {
     return EvaluateSelectExpressions(values);
   }
 
+  // Datafile::FetchRow.
   HRESULT FetchRow(FieldValues& values, FieldMap fieldMap) {
     RETURN_IF_FAILED(Check());
     if (!FitsSchema(m_schema, values, fieldMap)) return E_INVALIDARG;
@@ -102,7 +103,8 @@ class RowCursor {
   }
 
   // E_FAIL when the table is closed or the query has no cursor of this kind, E_UNEXPECTED when the
-  // table's fields have changed since that was made. Those below may be called only after S_OK.
+  // table's fields have changed since that was made. MoveToNextRow and GetShapeEnvelope may be
+  // called only after S_OK.
   HRESULT Check() const { return m_source.Check(); }
 
   // To the next row that passes the filters, or kEndOfRows.

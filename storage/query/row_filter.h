@@ -55,8 +55,9 @@ class RowFilter {
   }
 
   static bool NeedsExactTest(const SpatialPredicate& predicate);
-  // These judge m_whereValues and m_shape.
+  // Judges m_whereValues.
   HRESULT TestWhereValues();
+  // Judges m_shape.
   HRESULT TestShape(const QueryContext& query);
 
   // Null when it lets every row pass.

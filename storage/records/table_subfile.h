@@ -71,7 +71,7 @@ class TableSubfile {
   // Whether the power cut can have harmed this row: it was written since the last sync, or its
   // entry lies in two pages.
   bool MayBeTorn(int32_t objectId);
-  // Makes such a change without any.
+  // Stores the counts that were taken from the records, without any other change.
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
   // Old records stay as they are until no entry on the disk can point to them. These give their
   // space back for new ones, at the cost of some waits for the disk. Needs the write lock. What is
@@ -91,7 +91,7 @@ class TableSubfile {
   // Closes and deletes the files, the data file first: when somebody else has that open, the error
   // is kFileSharingViolation and nothing is deleted. Missing files count as deleted.
   bool Delete();
-  // The same whoever has them open, for files that no table header lists any more.
+  // Closes and deletes the files whoever has them open, once no table header lists them any more.
   bool Remove();
   // Moves all files or none, and opens them again.
   bool Rename(std::u16string_view newDataFilePath);
@@ -139,7 +139,7 @@ class TableSubfile {
   // Fails when there is no table header. Up to three old bytes may follow those last written.
   bool ReadTableHeader(std::vector<uint8_t>* data);
   bool WriteTableHeader(std::span<const uint8_t> data);
-  // The same, so that a power cut too leaves the old header or the new. Waits for the disk twice.
+  // Writes it so that a power cut too leaves the old header or the new. Waits for the disk twice.
   bool ReplaceTableHeader(std::span<const uint8_t> data);
   int32_t GetTableHeaderLength();
 
@@ -197,8 +197,6 @@ class TableSubfile {
   bool DeriveHeader();
   bool Repair();
   bool DropRow(int32_t objectId);
-  // Of a record to which an entry leads.
-  bool CanBeRevived(Probe probe) const { return probe == Probe::kDeleted && m_ordersWrites; }
   bool Revive(const Record& record);
   bool HideLostRows();
   bool FindTornEntries(std::set<int32_t>* lost);

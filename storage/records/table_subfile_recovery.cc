@@ -132,7 +132,7 @@ bool TableSubfile::Repair() {
     const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     if (probe == Probe::kLive) continue;
-    if (CanBeRevived(probe)) {
+    if (probe == Probe::kDeleted && m_ordersWrites) {
       if (!Revive(record)) return false;
       continue;
     }
@@ -174,8 +174,8 @@ bool TableSubfile::HideLostRows() {
   const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
     Record record{position};
     const Probe probe = ProbeRecord(position, &record.length);
-    const bool isWhole = probe == Probe::kLive || CanBeRevived(probe);
-    if (!isWhole || IsLost(record)) lost.insert(objectId);
+    const bool canBeRevived = probe == Probe::kDeleted && m_ordersWrites;
+    if (!canBeRevived && (probe != Probe::kLive || IsLost(record))) lost.insert(objectId);
     return probe != Probe::kUnreadable || FailInDataFile();
   });
   m_offsets.HideRows(std::move(lost));

@@ -7,8 +7,6 @@
 namespace tabrinx {
 namespace {
 
-constexpr uint8_t kAllNull = 0xFF;
-
 bool HasNullBit(std::span<const uint8_t> record, const FieldLocator& locator) {
   return locator.nullByte < record.size() && (record[locator.nullByte] & locator.nullMask) != 0;
 }
@@ -47,7 +45,7 @@ bool RowConverter::WasNull(const StoredRow& row, int32_t source) const {
 
 HRESULT RowConverter::Convert(StoredRow* row, std::vector<uint8_t>* record) const {
   RETURN_IF_FAILED(m_from.Parse(row));
-  record->assign(m_to.GetNullMaskByteCount(), kAllNull);
+  record->assign(m_to.GetNullMaskByteCount(), RowLayout::kAllNull);
   ByteWriter out(record);
   for (int32_t field = 0; field < m_to.FieldCount(); ++field) {
     const FieldLocator& locator = m_to.Locator(field);

@@ -10,8 +10,6 @@
 namespace tabrinx {
 namespace {
 
-constexpr uint8_t kAllNull = 0xFF;
-
 HRESULT AppendGuid(TextView text, ByteWriter& out) {
   const std::optional<GUID> guid = GuidFromText(text);
   if (!guid) return kErrRowBadValue;
@@ -53,7 +51,7 @@ void RowEncoder::BeginRow(RowRecords* records) {
 HRESULT RowEncoder::EncodeNewRow(const FieldValues& values, RowRecords* records) {
   const RowLayout& layout = m_format.layout;
   BeginRow(records);
-  (*records)[0].resize(layout.GetNullMaskByteCount(), kAllNull);
+  (*records)[0].resize(layout.GetNullMaskByteCount(), RowLayout::kAllNull);
   for (int32_t field = 0; field < layout.FieldCount(); ++field) {
     RETURN_IF_FAILED(SetFieldValue(layout.Locator(field), values[field].value, records));
   }

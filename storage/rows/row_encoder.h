@@ -34,7 +34,7 @@ class RowEncoder {
  private:
   void BeginRow(RowRecords* records);
   HRESULT SetFieldValue(const FieldLocator& locator, const Variant& value, RowRecords* records);
-  // These answer S_FALSE for a value that stands for NULL, and append nothing then.
+  // The Append members answer S_FALSE for a value that stands for NULL, and append nothing then.
   HRESULT AppendValue(const FieldLocator& locator, const Variant& value, ByteWriter& out);
   HRESULT AppendShape(IUnknown* object, ByteWriter& out);
   HRESULT AppendText(const FieldLocator& locator, TextView text, ByteWriter& out);

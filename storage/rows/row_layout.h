@@ -64,6 +64,9 @@ struct StoredRow {
 // The places of a table's fields. An immutable value.
 class RowLayout {
  public:
+  // A byte of the null mask by which its fields are NULL.
+  static constexpr uint8_t kAllNull = 0xFF;
+
   // E_FAIL for a field of a type that cannot be stored.
   static HRESULT Make(const TableSchema& schema, const StorageOptions& options, RowLayout* layout);
 

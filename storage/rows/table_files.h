@@ -65,8 +65,9 @@ class TableFiles {
   // Removes side files, and the sub-files of other fields than the present ones.
   void RemoveLeftovers();
 
-  // Both give kNoRowAtObjectId when there is no such row. The second fills row->records.
+  // kNoRowAtObjectId when there is no such row.
   HRESULT FindRow(int32_t objectId) const;
+  // Fills row->records. kNoRowAtObjectId when there is no such row.
   HRESULT ReadRow(int32_t objectId, const RowPortion& portion, StoredRow* row) const {
     return ReadRecords(objectId, portion, INT32_MAX, row);
   }

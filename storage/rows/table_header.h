@@ -53,7 +53,7 @@ class TableHeader {
   // Encodes `definition`, and gives in `readBack` what a reader will make of it.
   static HRESULT Normalize(const TableDefinition& definition, TableHeader* header,
                            TableDefinition* readBack);
-  // The same for new fields of the table that has this header. The bytes of the spatial reference
+  // Normalize for new fields of the table that has this header. The bytes of the spatial reference
   // are taken over, so that its shapes stay on the very grid on which they were stored.
   HRESULT NormalizeSuccessor(const TableDefinition& definition, TableHeader* header,
                              TableDefinition* readBack) const;
@@ -65,9 +65,10 @@ class TableHeader {
   bool HasSameFields(const TableHeader& other) const;
   // Whether the two have the same spatial reference and grid sizes.
   bool HasSameGrid(const TableHeader& other) const;
-  // These two only for a table with a shape field. They leave all other bytes as they are, so that
-  // the numbers of the grid on which shapes are stored never pass through an object again.
+  // Only for a table with a shape field. Leaves all other bytes as they are, so that the numbers of
+  // the grid on which shapes are stored never pass through an object again.
   void PutExtent(const TableSchema& schema, const ShapeExtent& extent);
+  // Only for a table with a shape field. Leaves all other bytes as they are, as PutExtent does.
   void PutGridSizes(std::span<const double> sizes);
 
  private:

@@ -11,12 +11,13 @@
 
 namespace tabrinx {
 
-// `type` is VT_I2, VT_I4, VT_R4, VT_R8 or VT_DATE, here and in the next two.
+// `type` is VT_I2, VT_I4, VT_R4, VT_R8 or VT_DATE.
 constexpr size_t NumberSize(VARTYPE type) {
   if (type == VT_I2) return sizeof(int16_t);
   return type == VT_I4 || type == VT_R4 ? sizeof(int32_t) : sizeof(double);
 }
 
+// The value is a VT_I2, VT_I4, VT_R4, VT_R8 or VT_DATE.
 inline void AppendNumber(const VARIANT& value, ByteWriter& out) {
   switch (value.vt) {
     case VT_I2:
@@ -32,6 +33,7 @@ inline void AppendNumber(const VARIANT& value, ByteWriter& out) {
   }
 }
 
+// `type` is VT_I2, VT_I4, VT_R4, VT_R8 or VT_DATE.
 inline void LoadNumber(const uint8_t* bytes, VARTYPE type, Variant& value) {
   switch (type) {
     case VT_I2:

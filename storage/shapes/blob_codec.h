@@ -42,8 +42,8 @@ class GeometryBlobCodec {
   // the room needed in `size`, and nothing written. A damaged blob gives E_FAIL with size 0.
   HRESULT Decode(std::span<const uint8_t> blob, std::span<uint8_t> shape, size_t* size) const;
 
-  // The same into a vector, which ends up as long as the shape. A reused vector allocates only
-  // when a larger shape arrives.
+  // Writes the shape buffer into a vector, which ends up as long as the shape. E_FAIL for a damaged
+  // blob. A reused vector allocates only when a larger shape arrives.
   HRESULT Decode(std::span<const uint8_t> blob, std::vector<uint8_t>* shape) const;
 
   // Reads only the extent at the head of a blob; it is empty for an empty shape. E_FAIL for a

@@ -81,7 +81,7 @@ class Encoder : public Axes {
   void PutPartSizes(const ShapeParts& parts);
   void PutPoints(const ShapeParts& parts, EmptyPoints emptyPoints);
 
-  // These take their input from `source`.
+  // The Copy members take their input from `source`.
   uint32_t CopyWord();
   void CopyBytes(uint64_t count);
   void CopyValueArray(uint32_t count, const Axis& axis);

@@ -32,6 +32,14 @@ HRESULT DeltaTracker::Record(ChangeKind kind, int32_t objectId,
 }
 
 HRESULT DeltaTracker::Apply(const DeltaLog& log, DeltaLog* inverse) {
+  const HRESULT result = ApplyUntilFailure(log, inverse);
+  if (FAILED(result)) {
+    for (const auto& [objectId, record] : *inverse) SetState(objectId, record.before);
+  }
+  return result;
+}
+
+HRESULT DeltaTracker::ApplyUntilFailure(const DeltaLog& log, DeltaLog* inverse) {
   if (log.empty()) return S_OK;
   RETURN_IF_FAILED(OpenDeltaTable());
   for (const auto& [objectId, record] : log) {
@@ -70,10 +78,13 @@ HRESULT DeltaTracker::CommitSession() {
 }
 
 HRESULT DeltaTracker::RollBackSession() {
-  if (!std::exchange(m_inSession, false)) return S_FALSE;
-  const std::optional<DeltaLog> log = std::exchange(m_sessionLog, std::nullopt);
+  if (!m_inSession) return S_FALSE;
   DeltaLog inverse;
-  return log ? Apply(*log, &inverse) : S_OK;
+  // After a failure the session goes on, and can be rolled back again.
+  if (m_sessionLog) RETURN_IF_FAILED(Apply(*m_sessionLog, &inverse));
+  m_sessionLog.reset();
+  m_inSession = false;
+  return S_OK;
 }
 
 HRESULT DeltaTracker::Replay(std::vector<DeltaLog>& from, std::vector<DeltaLog>& to,
@@ -87,10 +98,7 @@ HRESULT DeltaTracker::Replay(std::vector<DeltaLog>& from, std::vector<DeltaLog>&
   for (auto* list : {updated, inserted}) list->reserve(list->size() + log.size());
 
   DeltaLog inverse;
-  if (const HRESULT result = Apply(log, &inverse); FAILED(result)) {
-    for (const auto& [objectId, record] : inverse) SetState(objectId, record.before);
-    return result;
-  }
+  RETURN_IF_FAILED(Apply(log, &inverse));
   for (const auto& [objectId, record] : log) {
     if (record.kind == ChangeKind::kUpdated) updated->push_back(objectId);
     if (record.kind == ChangeKind::kInserted) inserted->push_back(objectId);

@@ -100,8 +100,9 @@ class DeltaTracker {
 
   // Runs `change`, which does that to the row or after a failure nothing, and logs it.
   HRESULT Record(ChangeKind kind, int32_t objectId, const std::function<HRESULT()>& change);
-  // Takes the rows of `log` back. `inverse` gets what takes that back, also after a failure.
+  // Takes the rows of `log` back, or after a failure none. `inverse` gets what takes that back.
   HRESULT Apply(const DeltaLog& log, DeltaLog* inverse);
+  HRESULT ApplyUntilFailure(const DeltaLog& log, DeltaLog* inverse);
   HRESULT Replay(std::vector<DeltaLog>& from, std::vector<DeltaLog>& to,
                  std::vector<int32_t>* updated, std::vector<int32_t>* inserted);
 

@@ -30,6 +30,8 @@ HRESULT StandardDatafile::JoinNote() {
   m_note = UnsyncedNote(m_path);
   UnsyncedNote::Answer answer = m_note.Join(files);
   if (answer == UnsyncedNote::Answer::kPowerCut) {
+    // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
+    m_files.SetOrdersWrites(false);
     RETURN_IF_FAILED(RepairContents());
     RETURN_IF_FAILED(SyncContents());
     answer = m_note.AfterRepair(files);

@@ -38,8 +38,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
 
   DatafileFormat GetFileFormat() const override { return DatafileFormat::kStandard; }
   HRESULT GetExtent(WKSEnvelope* extent) const override;
-  // These four store the header at once. A spatial reference with another grid is refused while
-  // there are rows, whose coordinates it would change.
+  // Stored at once, like the extent and the ranges. One with another grid is refused while there
+  // are rows, whose coordinates it would change.
   HRESULT SetSpatialReference(ISpatialReference* spatialReference) override;
   HRESULT SetExtent(const WKSEnvelope& extent) override;
   HRESULT SetZRange(double minimum, double maximum) override;

@@ -73,7 +73,9 @@ HRESULT StandardDatafile::GetMaximumValue(std::u16string_view fieldName, VARIANT
 
 HRESULT StandardDatafile::CountEachValue(std::u16string_view fieldName,
                                          std::vector<MTKeyCount>* counts) {
-  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false) || IsLoadOnlyMode()) return E_FAIL;
+  if (!EnsureOpen() || HasDeltaRows(/*sessionOnly=*/false) || IsLoadOnlyMode() || m_mayBeTorn) {
+    return E_FAIL;
+  }
   return Indexes().CountEachValue(fieldName, GetRowCount(), counts);
 }
 

@@ -50,8 +50,8 @@ class File {
   // Closes the file first. A file without any write permission bit refuses writers, root too.
   bool Open(FileAccess access, FileShare share, FileDisposition disposition,
             bool deleteOnClose = false);
-  // The same for a file that goes with `model`, as an index goes with its table: it gets the owner,
-  // group and permissions of `model`, and until then nobody else can read what is created here.
+  // Opens a file that goes with `model`, as an index goes with its table: it gets the owner, group
+  // and permissions of `model`, and until then nobody else can read what is created here.
   bool OpenCompanion(std::u16string_view model, FileAccess access, FileShare share,
                      FileDisposition disposition);
   // Takes the first free name of MakeTempFileName's series and creates it in the same step, for

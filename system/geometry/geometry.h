@@ -127,8 +127,9 @@ struct IQARVShape : IUnknown {
   HRESULT ImportShapeAlt(const uint32_t* size, const uint8_t* bytes) {
     return ImportShape(size, bytes);
   }
-  // These trust `bytes` to have room for GetShapeSize.
+  // Trusts `bytes` to have room for GetShapeSize.
   virtual HRESULT ExportShape(uint32_t* size, uint8_t* bytes) = 0;
+  // Trusts `bytes` to have room for GetShapeSize.
   virtual HRESULT ExportShapeForModifiers(uint32_t modifiers, VARIANT_BOOL modify, uint32_t* size,
                                           uint8_t* bytes) = 0;
   virtual HRESULT Reserved(uint32_t word, void* argument) = 0;
@@ -138,7 +139,7 @@ struct IQARVShape2 : IQARVShape {
   TABRINX_INTERFACE(IQARVShape2, IQARVShape);
   virtual HRESULT GetShapeSizeEx(uint32_t flags, uint32_t* size) = 0;
   virtual HRESULT ImportShapeEx(uint32_t flags, const uint32_t* size, const uint8_t* bytes) = 0;
-  // Trusts `bytes` to have room; engine code uses one of the next two instead.
+  // Trusts `bytes` to have room; engine code uses ExportShapeInto or GetShapeBytes instead.
   virtual HRESULT ExportShapeEx(uint32_t flags, uint32_t* size, uint8_t* bytes) = 0;
   // E_FAIL with the room needed in `size`, and nothing written, when `target` is too small.
   virtual HRESULT ExportShapeInto(std::span<uint8_t> target, uint32_t* size) = 0;
@@ -232,7 +233,8 @@ struct IGeometryFactory : IUnknown {
   }
 };
 
-// The same for callers that need no factory of their own; null for a type that has no class.
+// A new, empty geometry for callers that need no factory of their own; null for a type that has no
+// class.
 InterfacePtr<IGeometry> CreateGeometry(GeometryType type);
 
 }  // namespace tabrinx

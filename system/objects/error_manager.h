@@ -48,10 +48,11 @@ class VymErrorManager {
   std::deque<ErrorRecord> m_records;
 };
 
-// Both return `code`. The interface is not recorded.
+// Leaves a record and returns `code`.
 inline HRESULT ReportError(HRESULT code, ErrorDetail detail = {}) {
   return VymErrorManager::Global().AddError(code, detail);
 }
+// ReportError for a member of an interface. Which interface that is goes unrecorded.
 inline HRESULT ReportInterfaceError(HRESULT code, const IID&, ErrorDetail detail = {}) {
   return ReportError(code, detail);
 }

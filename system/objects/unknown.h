@@ -35,7 +35,7 @@ class Unknown {
   Unknown(const Unknown&) = delete;
   Unknown& operator=(const Unknown&) = delete;
 
-  // These three answer for this object also when it is aggregated into an outer one.
+  // The Internal members answer for this object also when it is aggregated into an outer one.
   virtual HRESULT InternalQueryInterface(const IID& iid, void** part);
   uint32_t InternalAddRef() { return m_references.fetch_add(1, std::memory_order_relaxed) + 1; }
   uint32_t InternalRelease();

@@ -37,25 +37,25 @@ class Variant : public VARIANT {
   Variant& operator=(const VARIANT& source);
   Variant& operator=(const Variant& source) { return *this = static_cast<const VARIANT&>(source); }
   Variant& operator=(Variant&& source) noexcept;
-  // These three keep a tag that can hold the value: VT_ERROR, VT_BOOL or VT_DATE.
-  Variant& operator=(int32_t value);
-  Variant& operator=(int16_t value);
-  Variant& operator=(double value);
+  Variant& operator=(int32_t value);         // VT_I4, but a VT_ERROR or VT_BOOL keeps its tag
+  Variant& operator=(int16_t value);         // VT_I2, but a VT_BOOL keeps its tag
+  Variant& operator=(double value);          // VT_R8, but a VT_DATE keeps its tag
   Variant& operator=(const char16_t* text);  // a null BSTR for a null text
   Variant& operator=(IUnknown* object);      // adds a reference
 
-  // These set tag and value whatever was held.
+  // The Set members set tag and value whatever was held.
   void SetNull() { Reset(VT_NULL); }
   void SetShort(int16_t value) { Reset(VT_I2).iVal = value; }
   void SetInteger(int32_t value) { Reset(VT_I4).lVal = value; }
   void SetFloat(float value) { Reset(VT_R4).fltVal = value; }
   void SetDouble(double value) { Reset(VT_R8).dblVal = value; }
   void SetDate(DATE value) { Reset(VT_DATE).date = value; }
-  // Reuses the block of a text that is held. Throws std::bad_alloc, as do the next two.
+  // Reuses the block of a text that is held. Throws std::bad_alloc.
   void SetText(TextView text);
   // Makes the value a text of `length` characters for the caller to fill; shortening a text keeps
-  // its start.
+  // its start. Throws std::bad_alloc.
   char16_t* ResizeText(size_t length);
+  // Throws std::bad_alloc.
   void SetBytes(std::span<const uint8_t> bytes);
 
   void Clear() {
@@ -63,8 +63,9 @@ class Variant : public VARIANT {
   }
 
   bool IsNull() const { return vt == VT_NULL; }
-  // Both are empty for a value of another type.
+  // Empty for a value of another type.
   TextView Text() const { return BstrView(vt == VT_BSTR ? bstrVal : nullptr); }
+  // Empty for a value of another type.
   std::span<const uint8_t> Bytes() const {
     if (vt != kByteArrayType || parray == nullptr) return {};
     return {parray->data, parray->count};

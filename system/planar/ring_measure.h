@@ -22,8 +22,9 @@ class AreaAndCentroid {
   // centroid survives only when both sides track it.
   void Merge(const AreaAndCentroid& other);
 
-  // Both close the open ring. The centroid of no area is an empty point.
+  // Closes the open ring.
   double Area();
+  // Closes the open ring. The centroid of no area is an empty point.
   WKSPoint Centroid();
 
  private:
@@ -50,8 +51,9 @@ double RingArea(int count, const WKSPoint* points, WKSPoint* centroid);
 double PathLength(int partCount, const int* partSizes, const WKSPoint* points);
 WKSPoint PathCentroid(int count, const WKSPoint* points, double* length);
 
-// The same over the shape buffer of a polyline or polygon, curves taken as straight. A buffer that
-// is shorter than its counts say, or whose parts are out of order, gives NaN or an empty point.
+// The Shape functions measure the shape buffer of a polyline or polygon, curves taken as straight.
+// A buffer that is shorter than its counts say, or whose parts are out of order, gives NaN or an
+// empty point.
 double ShapeArea(std::span<const uint8_t> shape, WKSPoint* centroid = nullptr);
 double ShapeLength(std::span<const uint8_t> shape);
 WKSPoint ShapeCentroid(std::span<const uint8_t> shape);

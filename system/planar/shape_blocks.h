@@ -26,8 +26,8 @@ enum class ShapeBlock {
   kPartStarts,
   kPartDescriptors,
   kPoints,
-  kZs,  // This and the next begin with their range, except in a point.
-  kMs,
+  kZs,  // Begins with their range, except in a point.
+  kMs,  // Begins with their range, except in a point.
   kCurveCount,
   kCurves,
   kIds,
@@ -82,8 +82,6 @@ uint64_t NewShapeSize(uint32_t shapeType, const ShapeCounts& counts);
 // Writes the shape type and the counts into that many bytes, and zeroes the rest.
 void WriteNewShape(uint32_t shapeType, const ShapeCounts& counts, std::span<uint8_t> shape);
 
-// For these two `blocks` are those of `shape`, and all fit.
-
 enum class ExtentsToWrite {
   kAll,
   // For a shape on its way into a table. Curves may bulge out of their points, so an extent of a
@@ -91,9 +89,11 @@ enum class ExtentsToWrite {
   // as well, as a compact blob cannot hold it without numbers.
   kForStorage
 };
-// Sets the box and the Z and M ranges from the values that are not NaN. `blocks` must reach to kMs.
+// Sets the box and the Z and M ranges from the values that are not NaN. `blocks` are those of
+// `shape`; they fit, and reach to kMs.
 void WriteShapeExtent(std::span<uint8_t> shape, const ShapeBlocks& blocks, ExtentsToWrite which);
-// Closes the gap and returns the new length. `blocks` must reach to kIds, and no longer holds.
+// Closes the gap and returns the new length. `blocks` are those of `shape`; they fit, reach to
+// kIds, and no longer hold afterwards.
 uint32_t PackShape(std::span<uint8_t> shape, const ShapeBlocks& blocks);
 
 }  // namespace tabrinx

@@ -38,7 +38,7 @@ enum BasicShapeType : uint32_t {
   kShapePolygonM = 25,
   kShapeMultiPatch = 32,
   kShapeMultiPatchM = 31,
-  // These leave Z and M to the modifier bits; a multipatch always has Z.
+  // The general types leave Z and M to the modifier bits; a multipatch always has Z.
   kShapeGeneralPolyline = 50,
   kShapeGeneralPolygon = 51,
   kShapeGeneralPoint = 52,

@@ -98,16 +98,16 @@ struct WKSEnvelope {
   // Walks the corners from the lower left; five points make a closed ring.
   void QueryCorners(int count, WKSPoint* corners, bool clockwise = true) const;
 
-  // These leave an empty envelope empty.
+  // SetWidth and SetHeight leave an empty envelope empty.
   WKSEnvelope& SetWidth(double width);
   WKSEnvelope& SetHeight(double height);
-  // These turn an empty envelope into the point.
+  // Setting a corner turns an empty envelope into the point.
   WKSEnvelope& SetLowerLeft(double x, double y);
   WKSEnvelope& SetLowerRight(double x, double y);
   WKSEnvelope& SetUpperLeft(double x, double y);
   WKSEnvelope& SetUpperRight(double x, double y);
-  // These build an envelope side by side, in any order: on an empty envelope the other axis opens
-  // to all doubles, until one of its sides is set.
+  // Setting the sides one by one, in any order, builds an envelope: on an empty one the other axis
+  // opens to all doubles, until one of its sides is set.
   WKSEnvelope& SetXMin(double value);
   WKSEnvelope& SetXMax(double value);
   WKSEnvelope& SetYMin(double value);
@@ -161,9 +161,11 @@ struct WKSEnvelope {
   // An upper bound for the distance between two shapes that touch all sides of their envelopes.
   double MinMaxDistance(const WKSEnvelope& other) const;
 
-  // These leave an empty envelope empty.
+  // Leaves an empty envelope empty.
   WKSEnvelope& Normalize();
+  // Leaves an empty envelope empty.
   WKSEnvelope& Offset(double dx, double dy);
+  // Leaves an empty envelope empty.
   WKSEnvelope& CenterAt(double x, double y);
   // Moves each side outwards by dx or dy, or scales about the centre by them with `asRatio`. An
   // axis that would turn inside out collapses to its middle.
@@ -180,9 +182,10 @@ struct WKSEnvelope {
   Location LocatePoint(const WKSPoint& point, double tolerance) const;
   // The way clockwise from the lower left corner to the nearest point of the boundary.
   double PerimeterDistance(const WKSPoint& point) const;
-  // The point after such a way, and the number of sides passed, or the side that it is on, from 0
-  // for the left. Both answer -1 for an empty envelope.
+  // The point that lies so far clockwise from the lower left corner. Returns how many sides were
+  // passed, or -1 for an empty envelope.
   int PerimeterPoint(double distance, WKSPoint* point) const;
+  // The side on which PerimeterPoint lies, from 0 for the left, or -1 for an empty envelope.
   int PerimeterSide(double distance) const;
   // A closed ring with `nx` more points on each horizontal side and `ny` on each vertical one, or
   // just the corners when there is no room for those. Returns the number of points.
@@ -213,7 +216,7 @@ struct WKSEnvelope {
   // Returns how many are left, at the start of the array. Takes cubic time.
   static int MergeEnvelopes(WKSEnvelope* envelopes, int count, double minArea, double threshold,
                             int maxCount);
-  // The same, but the cost is all that the given envelopes leave uncovered in a merged one.
+  // MergeEnvelopes, but the cost is all that the given envelopes leave uncovered in a merged one.
   static int MergeEnvelopesExact(WKSEnvelope* envelopes, int count, double minArea,
                                  double threshold, int maxCount);
 

@@ -33,18 +33,18 @@ struct WKSEnvelopeZ {
   void SetEmpty() { xmin = NaNDouble; }
   bool HasZ() const { return !std::isnan(zmin); }
 
-  // These normalize, so that no minimum lies above its maximum.
+  // PutCoords and SetLowerCorner normalize, so that no minimum lies above its maximum.
   void PutCoords(double x1, double y1, double z1, double x2, double y2, double z2);
   void SetLowerCorner(const WKSPointZ& corner);
   void Normalize();
-  // These do not.
+  // SetZ and ScaleZ do not normalize.
   void SetZ(double low, double high) {
     zmin = low;
     zmax = high;
   }
   void ScaleZ(double factor);
 
-  // These do not ask whether the box is empty.
+  // The sides, without asking whether the box is empty.
   double XMin() const { return xmin; }
   double YMin() const { return ymin; }
   double ZMin() const { return zmin; }
@@ -86,10 +86,10 @@ struct WKSEnvelopeZ {
   double Distance(const WKSPointZ& point) const { return Distance(WKSEnvelopeZ(point)); }
   double MinMaxDistance(const WKSEnvelopeZ& other) const;
 
-  // These leave an empty box empty.
+  // Leaves an empty box empty.
   void CenterAtOrigin();
   // Moves each side outwards, or scales about the centre with `asRatio`. An axis that shrinks past
-  // nothing turns around. A NaN for dz drops the Z range.
+  // nothing turns around. A NaN for dz drops the Z range. Leaves an empty box empty.
   void Expand(double dx, double dy, double dz, bool asRatio);
   void Expand(const WKSPointZ& by, bool asRatio) { Expand(by.x, by.y, by.z, asRatio); }
 

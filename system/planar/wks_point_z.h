@@ -45,8 +45,9 @@ struct WKSPointZ {
 
   // The p-norm; p = 0 stands for the maximum norm.
   double Norm(int p) const;
-  // Both give an empty point for the zero vector. A length of 0 leaves any vector as it is.
+  // An empty point for the zero vector. A length of 0 leaves any vector as it is.
   WKSPointZ ScaledToLength(double length) const;
+  // An empty point for the zero vector.
   WKSPointZ Normalized() const;
 
   // As WKSPoint::NearestPointOnSegment, for three points that have Z.

@@ -70,9 +70,10 @@ class RandomGeneratorBase {
   uint32_t PointsInEnvelope(const WKSEnvelope& envelope, double minDistance, uint32_t count,
                             WKSPoint* out);
 
-  // These cut a figure into triangles: a ring of `count` points, which should be convex, into
-  // count - 2, and a quadrilateral into two. `weights` has an entry for each; the caller sets the
-  // first to -1 and keeps them for as long as the figure is the same. No area gives an empty point.
+  // Members that take `weights` cut a figure into triangles: a ring of `count` points, which should
+  // be convex, into count - 2, and a quadrilateral into two. `weights` has an entry for each; the
+  // caller sets the first to -1 and keeps them for as long as the figure is the same. No area gives
+  // an empty point.
   WKSPoint PointInRing(const WKSPoint* points, uint32_t count, double* weights);
   WKSPoint PointInTriangles(const WKSPoint* points, uint32_t count, double* weights);
   WKSPoint PointInQuadrilaterals(const WKSPoint* points, uint32_t count, double* weights);

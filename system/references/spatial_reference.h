@@ -81,9 +81,11 @@ struct IVerticalCoordinateSystem : ISpatialReferenceInfo {
 // XY is a square.
 struct ISpatialReference : ISpatialReferenceInfo {
   TABRINX_INTERFACE(ISpatialReference, ISpatialReferenceInfo);
-  // These three lend a part of the object. The block is null for an unknown coordinate system.
+  // Lends a part of the object; null for an unknown coordinate system.
   virtual HRESULT GetSpatialReferenceBlock(SpatialReferenceBlock** block) = 0;
+  // Lends a part of the object.
   virtual HRESULT GetPrecisionBlock(CoordinateReferenceRecord** record) = 0;
+  // Lends a part of the object.
   virtual HRESULT GetPrecisionData(SpatialReferencePrecision** precision) = 0;
 
   // The outputs may be null.
@@ -172,8 +174,9 @@ struct IProjectedCoordinateSystem : virtual ISpatialReference {
   // In degrees it comes back within [-180, 180].
   virtual HRESULT get_CentralMeridian(VARIANT_BOOL inDegrees, double* longitude) = 0;
   virtual HRESULT put_CentralMeridian(VARIANT_BOOL inDegrees, double longitude) = 0;
-  // These two give 0 even when they fail.
+  // Gives 0 even when it fails.
   HRESULT get_FalseEasting(double* value) { return GetParameterOrZero("False_Easting", value); }
+  // Gives 0 even when it fails.
   HRESULT get_FalseNorthing(double* value) { return GetParameterOrZero("False_Northing", value); }
   HRESULT put_FalseEasting(double value) { return SetParameter("False_Easting", value); }
   HRESULT put_FalseNorthing(double value) { return SetParameter("False_Northing", value); }

@@ -21,7 +21,7 @@ class SpatialReferenceBase
                         ISpatialReferenceResolution, ISpatialReferenceTolerance,
                         IQARVSpatialReferenceGEN, IClone, IPersistStream> {
  public:
-  // No definition carries these three texts.
+  // Null, as are the abbreviation and the remarks: no definition carries them.
   HRESULT GetAlias(BSTR* alias) override { return StoreResult(alias, nullptr); }
   HRESULT GetAbbreviation(BSTR* text) override { return StoreResult(text, nullptr); }
   HRESULT GetRemarks(BSTR* remarks) override { return StoreResult(remarks, nullptr); }

@@ -56,7 +56,7 @@ class SpatialReferenceEnvironment final
   HRESULT ReleaseBlock(SpatialReferenceBlock* block) override;
 
  private:
-  // These lend a cached block, or give null. It stays valid until the cache next changes.
+  // The Find members lend a cached block, or give null. It is valid until the cache next changes.
   SpatialReferenceBlock* FindBlock(int32_t code) const;
   SpatialReferenceBlock* FindBlock(const kx_coordsys* coordSys) const;
   SpatialReferenceBlock* FindOrAddBlockForCode(int32_t code);

@@ -112,9 +112,10 @@ class String {
   void TrimLeft(char16_t character);
   void TrimRight();
   void TrimRight(char16_t character);
-  // Both return how many characters they replaced. The second looks at `first` to `last`
-  // inclusive, which must be two positions or more.
+  // Returns how many characters it replaced.
   int Replace(char16_t from, char16_t to);
+  // Looks only at `first` to `last` inclusive, which must be two positions or more. Returns how
+  // many characters it replaced.
   int Replace(int first, int last, char16_t from, char16_t to);
 
   // Each reads the number at the start of the text, or 0; see platform/number_text.h.
@@ -122,12 +123,12 @@ class String {
   double ToDoubleInvariant() const { return ToDouble(); }
   int32_t ToLong() const;
 
-  // Both replace the text; see system/text/text_format.h. The second throws "FormatMessage
-  // failed!".
+  // Replaces the text; see system/text/text_format.h.
   template <class... Arguments>
   void Format(TextView format, const Arguments&... arguments) {
     Assign(FormatText(format, arguments...));
   }
+  // Replaces the text; see system/text/text_format.h. Throws "FormatMessage failed!".
   template <class... Arguments>
   void FormatMessage(TextView format, const Arguments&... arguments) {
     const auto text = FormatMessageV(format, {FormatArgument(arguments)...});

@@ -70,30 +70,36 @@ TEST(DeltaMergeTest, AFailedMergeChangesNoAnswerAndCanBeRepeated) {
   EXPECT_GT(failures, 10);
 }
 
-TEST(DeltaMergeTest, AnUndoThatFailsLeavesTheRowsAndCanBeRepeated) {
-  int failures = 0;
-  for (int64_t call = 1, calls = 1; call <= calls; call += 3) {
-    Tracked tracked;
-    const Model undone = tracked.model;
-    ASSERT_EQ(tracked.table->BeginDeltaSession(/*record=*/true), S_OK);
-    for (const Step& step : {Step{kUpdate, 2, 4, 50}, {kDelete, 5}, {kInsert, 8, 1, 9}}) {
-      ASSERT_TRUE(tracked.user.Perform(step, &tracked.model));
-    }
-    ASSERT_EQ(tracked.table->CommitDeltaSession(), S_OK);
+TEST(DeltaMergeTest, AnUndoOrRollbackThatFailsLeavesTheRowsAndCanBeRepeated) {
+  for (const bool isCommitted : {true, false}) {
+    int failures = 0;
+    for (int64_t call = 1, calls = 1; call <= calls; call += 3) {
+      Tracked tracked;
+      const Model undone = tracked.model;
+      ASSERT_EQ(tracked.table->BeginDeltaSession(/*record=*/true), S_OK);
+      for (const Step& step : {Step{kUpdate, 2, 4, 50}, {kDelete, 5}, {kInsert, 8, 1, 9}}) {
+        ASSERT_TRUE(tracked.user.Perform(step, &tracked.model));
+      }
+      if (isCommitted) ASSERT_EQ(tracked.table->CommitDeltaSession(), S_OK);
+      std::vector<int32_t> ids;
+      const auto takeBack = [&] {
+        return isCommitted ? tracked.table->UndoDeltaSession(&ids, &ids)
+                           : tracked.table->RollBackDeltaSession();
+      };
 
-    std::vector<int32_t> ids;
-    InjectFault(Fault::kOneError, call);
-    const HRESULT result = tracked.table->UndoDeltaSession(&ids, &ids);
-    calls = std::max(calls, CountedCalls() + (FAILED(result) ? 3 : 0));
-    InjectFault(Fault::kNone);
-    if (FAILED(result)) {
-      ++failures;
-      ASSERT_EQ(tracked.user.FindDifference(tracked.model, /*needsIndexes=*/false), "") << call;
-      ASSERT_EQ(tracked.table->UndoDeltaSession(&ids, &ids), S_OK) << call;
+      InjectFault(Fault::kOneError, call);
+      const HRESULT result = takeBack();
+      calls = std::max(calls, CountedCalls() + (FAILED(result) ? 3 : 0));
+      InjectFault(Fault::kNone);
+      if (FAILED(result)) {
+        ++failures;
+        ASSERT_EQ(tracked.user.FindDifference(tracked.model, /*needsIndexes=*/false), "") << call;
+        ASSERT_EQ(takeBack(), S_OK) << call;
+      }
+      ASSERT_EQ(tracked.user.FindDifference(undone, /*needsIndexes=*/false), "") << call;
     }
-    ASSERT_EQ(tracked.user.FindDifference(undone, /*needsIndexes=*/false), "") << call;
+    EXPECT_GT(failures, 3);
   }
-  EXPECT_GT(failures, 3);
 }
 
 TEST(DeltaMergeTest, ADeletionThatFailsLeavesTheRow) {

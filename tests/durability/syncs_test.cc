@@ -272,7 +272,7 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
                          },
                          {items, relationships}},
                         {"the note of a change goes",
-                         [](ExtendedCatalog& c) { return c.RenameTable(u"Highways", u"\\Towns"); },
+                         [](ExtendedCatalog& c) { return c.RenameTable(u"\\Towns", u"Highways"); },
                          [](const DiskCall& call) {
                            return call.kind == DiskCall::kRemove && call.name.ends_with(".pending");
                          },

@@ -25,7 +25,7 @@ struct Step {
     kLoadOnlyOff,
     kCreateTable,
     kAddField,     // the field number `key` of kExtraFields
-    kDeleteField,  // likewise
+    kDeleteField,  // the field number `key` of kExtraFields
     kRenameField,  // the blob field, to "B" for the key 0 and else to "C"
     kIndexField,   // the first of kExtraFields
     kCompact,
@@ -89,7 +89,7 @@ class TableUser {
   // Empty when rows, count and every index are as in the model; else what differs. Indexes that are
   // lost, and so give no answer, differ only with `needsIndexes`.
   std::string FindDifference(const Model& model, bool needsIndexes);
-  // The same for the rows, their count and the indexes alone.
+  // Empty when the rows, their count and the indexes are as in `wanted`; else what differs.
   std::string FindDifference(const DescribedRows& wanted, bool needsIndexes);
   HRESULT ReadRows(DescribedRows* rows);
   // Compacts the table. Empty when that succeeds and leaves no file that is of no use.

@@ -16,7 +16,6 @@ namespace {
 
 // Digits stand where this has letters; the separators may be anything.
 constexpr TextView kDateTimeLayout = u"YYYY-MM-DD hh:mm:ss";
-constexpr int kTmFirstYear = 1900;
 constexpr double kSecondsPerDay = 86400;
 // 9999-12-31 23:59:59. What comes after it would be rounded into a year that no reader takes.
 constexpr double kLastWholeSecond = 2958466 - 1 / kSecondsPerDay;
@@ -46,7 +45,7 @@ std::optional<double> ParseXmlDateTime(TextView text) {
     return ParseInt32Prefix(text.substr(kDateTimeLayout.find(letters), letters.size()));
   };
   std::tm time = {};
-  time.tm_year = part(u"YYYY") - kTmFirstYear;
+  time.tm_year = part(u"YYYY") - kFirstTmYear;
   time.tm_mon = part(u"MM") - 1;
   time.tm_mday = part(u"DD");
   time.tm_hour = part(u"hh");
@@ -74,7 +73,7 @@ std::string DateToXmlText(const Field& field) {
   const std::optional<std::tm> time = ConvertDateToTm(std::min(date, kLastWholeSecond));
   if (!time) RefuseDefault(field);
   char text[80];
-  std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", time->tm_year + kTmFirstYear,
+  std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", time->tm_year + kFirstTmYear,
                 time->tm_mon + 1, time->tm_mday, time->tm_hour, time->tm_min, time->tm_sec);
   return text;
 }

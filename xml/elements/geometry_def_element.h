@@ -24,8 +24,9 @@ std::string_view GeometryTypeName(GeometryType type);
 InterfacePtr<GeometryDef> ReadGeometryDefElement(const xmlNode* element);
 InterfacePtr<RasterDef> ReadRasterDefElement(const xmlNode* element);
 
-// Both append their element. Documents before version 10 know no IsByFunction.
+// Appends the element.
 void WriteGeometryDefElement(xmlNode* fieldElement, const GeometryDef& geometry);
+// Appends the element. Documents before version 10 know no IsByFunction.
 void WriteRasterDefElement(xmlNode* fieldElement, const RasterDef& raster,
                            NamespaceVersion version);
 

@@ -54,17 +54,20 @@ void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*
   Refuse(static_cast<xmlParserCtxt*>(context), "A DOCTYPE is not allowed");
 }
 
-// libxml2 and its validator take time that grows with the square of these numbers.
+// libxml2 and its validator take time that grows with the square of these numbers. Declarations
+// count with those of the elements around, as each name is looked for among them all.
 constexpr int kMostAttributes = 1000;
 
 void StartElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri,
                   int namespaceCount, const xmlChar** namespaces, int attributeCount,
                   int defaultedCount, const xmlChar** attributes) {
-  if (std::max(namespaceCount, attributeCount) <= kMostAttributes) {
+  auto* parser = static_cast<xmlParserCtxt*>(context);
+  const int declarationsInScope = parser->nsNr / 2;  // A prefix and a name each.
+  if (std::max(declarationsInScope, attributeCount) <= kMostAttributes) {
     return xmlSAX2StartElementNs(context, name, prefix, uri, namespaceCount, namespaces,
                                  attributeCount, defaultedCount, attributes);
   }
-  Refuse(static_cast<xmlParserCtxt*>(context), "An element has more than 1000 attributes");
+  Refuse(parser, "An element has more than 1000 attributes or declarations");
 }
 
 // The converters of encodings know no parser, and print their faults unless the thread has a

@@ -21,15 +21,16 @@ class ParsedXmlDocument {
   // A new document, as yet without a root.
   ParsedXmlDocument();
   // Reads UTF-8, whatever the text declares. Holds no document when the text is not well-formed,
-  // uses an undeclared prefix, has an element with more than 1,000 attributes or declarations, or
-  // has a DOCTYPE, so no entity is ever expanded and nothing is fetched. It prints and records
-  // nothing.
+  // uses an undeclared prefix, has an element with more than 1,000 attributes or, with those around
+  // it, declarations, or has a DOCTYPE, so no entity is ever expanded and nothing is fetched. It
+  // prints and records nothing.
   explicit ParsedXmlDocument(std::string_view xml) : ParsedXmlDocument(xml, "UTF-8") {}
-  // The same for the bytes of a file, whose byte order mark or declaration names their encoding.
+  // Parses the bytes of a file, whose byte order mark or declaration names their encoding.
   static ParsedXmlDocument OfFileBytes(std::string_view bytes) { return {bytes, nullptr}; }
 
-  // Both may be null.
+  // May be null.
   xmlDoc* GetDocument() const { return m_document.get(); }
+  // May be null.
   xmlNode* GetRoot() const { return xmlDocGetRootElement(m_document.get()); }
   // Without a root it throws an XmlException that says where the text went wrong: kErrXmlParse for
   // a stored text, else E_FAIL.

@@ -76,11 +76,12 @@ std::string GetAttributeText(const xmlAttr* attribute);
 
 // Gives an empty document its root, which lies in no namespace.
 xmlNode* CreateRootElement(xmlDoc* document, const char* name);
-// The same with the declarations of a caller's document, and that xsi:type.
+// Gives an empty document its root with the declarations of a caller's document, and that xsi:type.
 xmlNode* CreateQarvRootElement(xmlDoc* document, const char* name, std::string_view type);
 
-// Both declare the schema namespace under their prefix, then "xsi" and "xs".
+// Declares the schema namespace under the prefix "qarv", then "xsi" and "xs".
 void DeclareQarvNamespaces(xmlNode* element);
+// Declares the schema namespace under the prefix "typens", then "xsi" and "xs".
 void DeclareTypensNamespaces(xmlNode* element);
 
 // Adds a last child, in the namespace of its parent, and returns it.

@@ -38,7 +38,7 @@ class CoordinateDecoder {
  public:
   explicit CoordinateDecoder(double resolution) : m_resolution(resolution) {}
 
-  // These read stream headers.
+  // The Init members read stream headers.
   void InitCodes(CdfRdBitStream& bits);
   void InitCorrections(bool hasResiduals, bool isExact);
 

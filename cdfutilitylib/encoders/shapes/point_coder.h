@@ -79,7 +79,7 @@ class PointCoder {
     size_t operator()(const PointBits& bits) const;
   };
 
-  // These return the point that the decoder will have.
+  // The private Add members return what the decoder will have.
   WKSPoint AddPoint(const WKSPoint& point, ShapeStream stream, const WKSPoint& origin,
                     const Direction& direction);
   WKSPoint AddRepeat(const Vertex& vertex, ShapeStream stream);

@@ -124,9 +124,9 @@ bool ReadBytesAt(FILE* stream, int64_t offset, size_t count, HeapString* bytes) 
   return true;
 }
 
-FolderLock::FolderLock(const char* path) : m_descriptor(OpenFolderOf(path)) {
-  if (m_descriptor >= 0) TEMP_FAILURE_RETRY(flock(m_descriptor, LOCK_EX));
-}
+FolderLock::FolderLock(const char* path)
+    : m_descriptor(OpenFolderOf(path)),
+      m_maySave(m_descriptor < 0 || TakeFlock(m_descriptor) != EBUSY) {}
 
 FolderLock::~FolderLock() {
   if (m_descriptor < 0) return;

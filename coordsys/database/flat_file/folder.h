@@ -63,8 +63,12 @@ class FolderLock {
   FolderLock& operator=(const FolderLock&) = delete;
   ~FolderLock();
 
+  // False when somebody has kept the folder locked for too long. Whoever can read it can do that.
+  bool MaySave() const { return m_maySave; }
+
  private:
   int m_descriptor;
+  bool m_maySave;
 };
 
 // These give 0 or an errno value. SyncFolderOf() makes what the other two did last.

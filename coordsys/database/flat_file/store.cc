@@ -163,6 +163,7 @@ int kx_db_ff_store::SaveFile(kx_db_ff_file& file, kx_err* err) {
   // From the comparison until the new stamp is taken. Otherwise two savers may both find the file
   // unchanged, and the second replaces what the first has just written.
   const FolderLock lock(path);
+  if (!lock.MaySave()) return Fail(err, file.name(), "another process keeps the folder locked");
   if (FileStamp::Of(path) != file.stamp) return Fail(err, file.name(), "changed since it was read");
 
   const HeapString contents = m_format.print(file, m_db.format_options);

@@ -262,15 +262,15 @@ TEST_F(DatasetsTest, SubtypesShareTheRelationshipsOfTheFields) {
 
 TEST_F(DatasetsTest, RenamingCarriesThePathsAlong) {
   ASSERT_EQ(m_catalog.CreateFeatureDatasetFromDefinition(FeatureDatasetXml("Towns2")), S_OK);
-  EXPECT_EQ(m_catalog.RenameTable(u"towns", u"\\Net\\Roads"), kErrTableExists);
-  EXPECT_EQ(m_catalog.RenameTable(u"a b", u"\\Net\\Roads"), kErrTableNameInvalid);
-  EXPECT_EQ(m_catalog.RenameTable(u"Lanes", u"\\Roads"), kErrItemNotFound);
-  EXPECT_EQ(m_catalog.RenameTable(u"Lanes", u"\\None"), kErrTableNotFound);
+  EXPECT_EQ(m_catalog.RenameTable(u"\\Net\\Roads", u"towns"), kErrTableExists);
+  EXPECT_EQ(m_catalog.RenameTable(u"\\Net\\Roads", u"a b"), kErrTableNameInvalid);
+  EXPECT_EQ(m_catalog.RenameTable(u"\\Roads", u"Lanes"), kErrItemNotFound);
+  EXPECT_EQ(m_catalog.RenameTable(u"\\None", u"Lanes"), kErrTableNotFound);
   EXPECT_EQ(m_catalog.RenameFeatureDataset(u"\\Net", u"TOWNS2"), kErrDatasetExists);
   EXPECT_EQ(m_catalog.RenameFeatureDataset(u"\\Net", u"a\\b"), kErrTableNameInvalid);
   ExpectChanges({{"Towns2", "\\Towns2 in root"}});
 
-  ASSERT_EQ(m_catalog.RenameTable(u"Lanes", u"\\net\\roads"), S_OK);
+  ASSERT_EQ(m_catalog.RenameTable(u"\\net\\roads", u"Lanes"), S_OK);
   ASSERT_EQ(m_catalog.RenameFeatureDataset(u"\\net", u"NET"), S_OK);
   ExpectChanges({{"Net", ""},
                  {"Roads", ""},
@@ -296,12 +296,12 @@ TEST_F(DatasetsTest, DefinitionIsReadBeforeAnyLockIsTaken) {
 TEST_F(DatasetsTest, PathThatCannotBeStoredIsRefusedBeforehand) {
   const std::u16string longName(150, u'x');
   const std::u16string longPath = u"\\" + longName;
-  ASSERT_EQ(m_catalog.RenameTable(longName, u"\\Net\\Rails"), S_OK);
+  ASSERT_EQ(m_catalog.RenameTable(u"\\Net\\Rails", longName), S_OK);
   EXPECT_EQ(m_catalog.RenameFeatureDataset(u"\\Net", longName), kErrRowBadValue);
   ASSERT_EQ(m_catalog.MoveDataset(u"\\Net" + longPath, u"\\"), S_OK);
   ASSERT_EQ(m_catalog.RenameFeatureDataset(u"\\Net", longName), S_OK);
   EXPECT_EQ(m_catalog.MoveDataset(longPath, longPath), kErrRowBadValue);
-  EXPECT_EQ(m_catalog.RenameTable(longName + u"y", longPath + u"\\Roads"), kErrRowBadValue);
+  EXPECT_EQ(m_catalog.RenameTable(longPath + u"\\Roads", longName + u"y"), kErrRowBadValue);
   EXPECT_THAT(Notes(), IsEmpty());
 }
 
@@ -309,7 +309,7 @@ TEST_F(DatasetsTest, FeatureDatasetGoesWithAllItsMembersOrNone) {
   DatafilePtr theirs = Open(m_other, u"Rails");
   EXPECT_EQ(m_catalog.DeleteFeatureDataset(u"\\Net"), kErrSchemaLockConflict);
   EXPECT_EQ(m_catalog.DeleteTable(u"Rails"), kErrSchemaLockConflict);
-  EXPECT_EQ(m_catalog.RenameTable(u"Lanes", u"\\Net\\Rails"), kErrSchemaLockConflict);
+  EXPECT_EQ(m_catalog.RenameTable(u"\\Net\\Rails", u"Lanes"), kErrSchemaLockConflict);
   EXPECT_EQ(m_catalog.DeleteFeatureDataset(u"\\Towns"), kErrItemNotFound);
   theirs.reset();
   ExpectUnchanged();
@@ -407,7 +407,7 @@ TEST_F(DatasetsTest, RacingProcessesLeaveEveryTableWithOneItem) {
     for (int round = 0; round < 8; ++round) {
       catalog.DeleteTable(u"Y");
       MakeTable(catalog, u"\\Net", TableXml("X", {{"N", "B"}}));
-      catalog.RenameTable(u"Y", u"\\Net\\X");
+      catalog.RenameTable(u"\\Net\\X", u"Y");
       catalog.MoveDataset(u"\\Net\\Y", u"");
       if (round % 4 == 0) catalog.CompactDatabase();
     }

@@ -70,7 +70,7 @@ inline std::string ConstantStream(uint64_t base) {
   return "0 0 1" + Groups(base) + "0" + Groups(1) + Groups(1) + "0";
 }
 
-// Likewise of a stream of nulls, for 7-bit or 8-bit categories.
+// The header of a stream of nulls, for 7-bit or 8-bit categories.
 inline std::string NullStream(int leafWidth) {
   return "0 1" + Groups(0) + "0 0" + Groups(1) + Groups(leafWidth) + std::string(leafWidth, '1');
 }

@@ -94,11 +94,15 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
     for (int i = 0; i < count; ++i) text += ' ' + name + std::to_string(i) + "='x'";
     return text + "/>";
   };
+  std::string nestedDeclarations = withAttributes(501, "xmlns:n");
+  nestedDeclarations.insert(nestedDeclarations.size() - 2, ">" + withAttributes(500, "xmlns:m"));
+  nestedDeclarations.replace(nestedDeclarations.size() - 2, 2, "</a>");
   const std::string texts[] = {
       "",
       "no XML",
       withAttributes(1001, "n"),
       withAttributes(1001, "xmlns:n"),
+      nestedDeclarations,
       "<a><b></a>",
       "<a>AT&T;x</a>",
       "<a>\xFF</a>",

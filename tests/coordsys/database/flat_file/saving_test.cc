@@ -1,5 +1,7 @@
 // Changing a user's folder: what is let in, and that no save loses what a user wrote.
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -8,6 +10,7 @@
 #include "coordsys/runtime/memory.h"
 #include "coordsys/runtime/number_text.h"
 #include "coordsys/runtime/utf_text.h"
+#include "platform/file_sharing.h"
 #include "tests/coordsys/database/flat_file/user_folder.h"
 #include "tests/support/child_process.h"
 #include "tests/support/file_bytes.h"
@@ -330,6 +333,18 @@ TEST_F(Saving, NoProcessLosesWhatAnotherHasSaved) {
   for (const auto& process : processes) EXPECT_EQ(process->Wait(), 0);
   Open("objedit");
   EXPECT_EQ(Count(KX_TYPE_VDATUM), kProcesses * kRecords);
+}
+
+TEST_F(Saving, NobodyCanKeepASaverWaitingForEver) {
+  Open("objedit");
+  Add(KX_TYPE_VDATUM, Vdatum(205101, "A"));
+  const int folder = open(m_folder.Narrow().c_str(), O_RDONLY);
+  ASSERT_EQ(flock(folder, LOCK_EX), 0);
+  SetSharingPatience(std::chrono::milliseconds(50));
+  EXPECT_EQ(Flush(), kFailed);
+  SetSharingPatience(kDefaultSharingPatience);
+  close(folder);
+  EXPECT_EQ(Flush(), 0);
 }
 
 TEST_F(Saving, NothingIsLostWhenMemoryRunsOut) {
