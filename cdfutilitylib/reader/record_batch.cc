@@ -68,11 +68,19 @@ void RecordBatch::Gather(const CDFTable& table, std::span<const int32_t> records
   };
 
   CDFRecordSet recordSet(table, m_fields);
+  int32_t endOfFailedBlock = 0;
   for (const auto& [record, place] : wanted) {
+    if (record < endOfFailedBlock) continue;
     // The capacity was a guess from the batch before.
     if (m_copiedBytes > 2 * table.CacheBudget()) return;
     recordSet.WalkTo(table, record, upcoming);
-    if (Copy(table, recordSet)) m_indexes[place] = m_copiedCount++;
+    if (Copy(table, recordSet)) {
+      m_indexes[place] = m_copiedCount++;
+    } else {
+      // Its other records need the same columns, and each try can decode a lot before it fails.
+      const BlockInfo& block = table.Blocks()[table.BlockOfRecord(record)];
+      endOfFailedBlock = block.minRecord + block.recordCount;
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <numeric>
 #include <random>
 
@@ -9,6 +10,7 @@
 #include "tests/support/compressed_table_writer.h"
 #include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
+#include "tests/support/test_shape.h"
 
 namespace tabrinx::cdf {
 namespace {
@@ -103,6 +105,35 @@ TEST_F(BlockCacheTest, BatchesGiveRecordsInAnyOrderWithinTheirRoom) {
   EXPECT_LT(batches, 30);
   EXPECT_GT(leftOut, 0);
   EXPECT_LT(leftOut, 200);
+}
+
+// Each try decodes most of the column, until the table's memory is used up.
+TEST_F(BlockCacheTest, ABatchTriesABlockOnceThatTakesTooMuchMemory) {
+  constexpr int32_t kPoints = 20000;
+  const TestShape point{.type = kShapePoint, .points = {{1, 2}}};
+  TestTable source;
+  source.info.xyResolution = 1;
+  source.recordsPerBlock = kPoints;
+  source
+      .AddField(u"P", CdfFieldType::kGeometry,
+                ShapeColumn(Nullable<std::vector<uint8_t>>(kPoints, point.Bytes())))
+      .shapeType = kShapePoint;
+  SaveFile(m_folder.Narrow("points"), WriteTableFile(source).bytes);
+  const CDFTable table(Path(m_folder.Wide("points")), m_cache);
+  const uint64_t others = kMaxTableMemory - 1'500'000;
+  ASSERT_TRUE(table.Memory()->Claim(others));
+
+  std::vector<int32_t> records(kPoints);
+  std::iota(records.begin(), records.end(), 0);
+  RecordBatch batch({0});
+  const std::clock_t start = std::clock();
+  batch.Gather(table, records);
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+  EXPECT_FALSE(batch.Has(0) || batch.Has(kPoints - 1));
+
+  table.Memory()->Return(others);
+  batch.Gather(table, records);
+  EXPECT_TRUE(batch.Has(0));
 }
 
 }  // namespace
