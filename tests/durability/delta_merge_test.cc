@@ -80,7 +80,9 @@ TEST(DeltaMergeTest, AnUndoOrRollbackThatFailsLeavesTheRowsAndCanBeRepeated) {
       for (const Step& step : {Step{kUpdate, 2, 4, 50}, {kDelete, 5}, {kInsert, 8, 1, 9}}) {
         ASSERT_TRUE(tracked.user.Perform(step, &tracked.model));
       }
-      if (isCommitted) ASSERT_EQ(tracked.table->CommitDeltaSession(), S_OK);
+      if (isCommitted) {
+        ASSERT_EQ(tracked.table->CommitDeltaSession(), S_OK);
+      }
       std::vector<int32_t> ids;
       const auto takeBack = [&] {
         return isCommitted ? tracked.table->UndoDeltaSession(&ids, &ids)
