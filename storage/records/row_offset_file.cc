@@ -318,7 +318,11 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   m_fileSize = size;
   // Either file has every row that there is so far, so a failure here takes nothing back.
   File::SyncFolder(Path(m_file.GetName()).GetDirectory());
-  return Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
+  const bool isOpen =
+      Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
+  // A changed entry counts from now on. Called a failure, it would have the space of its record
+  // freed. TableSubfile::Recover opens the file again.
+  return isOpen || changed.objectId != kNoObjectId;
 }
 
 // Writes a whole file with the given blocks: the present ones, and zeros for any other.

@@ -1,0 +1,46 @@
+// An entry that a power cut could tear is changed by putting a new row-offset file in the place of
+// the old one. Any call of that can fail.
+
+#include <gtest/gtest.h>
+
+#include "storage/records/table_subfile.h"
+#include "tests/durability/system_faults.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+TEST(RowOffsetsTest, AFailureWhileTheFileIsReplacedCostsNoRow) {
+  // Its entry lies in two pages.
+  constexpr int32_t kRow = 1636;
+  const Bytes before(10, 'b');
+  const Bytes after(100, 'a');
+  int failures = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    const ScratchFolder folder;
+    const std::u16string path = folder.Wide("a1.kvttable");
+    TableSubfile table(path);
+    ASSERT_TRUE(table.Create(eReadWrite));
+    for (const int32_t id : {1, kRow, kRow + 1}) ASSERT_TRUE(table.WriteNewRecord(id, before));
+    ASSERT_TRUE(table.Sync());
+    table.SetOrdersWrites(true);
+
+    InjectFault(Fault::kOneError, call);
+    const bool isChanged = table.UpdateRecord(kRow, after);
+    calls = std::max(calls, CountedCalls() + (isChanged ? 0 : 1));
+    InjectFault(Fault::kNone);
+    failures += !isChanged;
+    table.Close();
+
+    std::span<const uint8_t> row;
+    ASSERT_TRUE(table.Open(eReadOnly)) << call;
+    ASSERT_TRUE(table.ViewRecord(kRow, &row)) << call;
+    EXPECT_EQ(Bytes(row.begin(), row.end()), isChanged ? after : before) << call;
+  }
+  EXPECT_GT(failures, 3);
+}
+
+}  // namespace
+}  // namespace tabrinx
