@@ -236,9 +236,7 @@ void TableSubfile::KeepRest(FreeBlock rest) {
 // A listed block is used only when the data file confirms it to the byte.
 std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
   const bool waitsForNothing = !m_isExpendable && !m_ordersWrites;
-  const bool holdsMuchBack =
-      m_heldBackSize >= kMaxSpaceHeldBack || std::ssize(m_heldBack) >= kMaxBlocksHeldBack;
-  if (waitsForNothing && holdsMuchBack) ReleaseSpace(/*isSynced=*/false);
+  if (waitsForNothing && m_heldBackSize >= kMaxSpaceHeldBack) ReleaseSpace(/*isSynced=*/false);
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
@@ -347,6 +345,8 @@ bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
 void TableSubfile::HoldBack(FreeBlock block) {
   if (block.size < kMinListedSize) return;
   Guarded([&] {
+    // A statement that deletes many rows wants no space, and would fill the memory with these.
+    if (std::ssize(m_heldBack) >= kMaxBlocksHeldBack) ReleaseSpace(/*isSynced=*/false);
     m_heldBack.push_back(block);
     m_heldBackSize += block.size;
     return S_OK;

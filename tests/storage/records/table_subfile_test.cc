@@ -178,6 +178,15 @@ TEST_F(TableSubfileTest, UsesFreedSpaceAgainAcrossManyListPages) {
   }
 }
 
+TEST_F(TableSubfileTest, DeletingManyRowsKeepsNoEndlessListOfTheirSpaceInMemory) {
+  constexpr int32_t kCount = (1 << 20) + 1;
+  for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.WriteNewRecord(id, Filled(4, id)));
+  ASSERT_TRUE(m_table.Sync());
+  for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.DeleteRecord(id));
+  ASSERT_TRUE(m_table.WriteHeaders());
+  EXPECT_TRUE(std::filesystem::exists(m_folder.Narrow(kFreeList)));
+}
+
 TEST_F(TableSubfileTest, FreeListLooksOnTheSecondPageForACloserFit) {
   FreeList list(Path(m_path), 5);
   list.AddFreeBlock({1000, 100});
