@@ -110,7 +110,7 @@ HRESULT StandardDatafile::RepairContents() {
   return Indexes().BeginRowChanges();
 }
 
-// Drops the rows that cannot be read, if the power cut can be the reason, and sees to it that the
+// Drops the rows that make no sense, if the power cut can be the reason, and sees to it that the
 // extent covers the others.
 HRESULT StandardDatafile::RepairRows() {
   const RowPortion whole = RowPortion::Whole(m_format.layout);
@@ -118,9 +118,10 @@ HRESULT StandardDatafile::RepairRows() {
   for (int32_t objectId = 0;;) {
     if (!m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
     if (objectId == 0) return S_OK;
+    // Lost records have gone by now. One that the system cannot read may be readable tomorrow.
+    if (m_files.ReadRow(objectId, whole, &row) != S_OK) continue;
     ShapeExtent shape;
-    const HRESULT result = m_files.ReadRow(objectId, whole, &row);
-    if (result == S_OK && SUCCEEDED(m_writer.ReadShapeExtent(&row, &shape))) {
+    if (SUCCEEDED(m_writer.ReadShapeExtent(&row, &shape))) {
       if (HasGeometry()) RETURN_IF_FAILED(ExpandExtent(shape));
     } else if (m_files.Main().MayBeTorn(objectId)) {
       RETURN_IF_FAILED(m_files.DeleteRow(objectId));

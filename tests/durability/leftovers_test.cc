@@ -13,6 +13,7 @@
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/child_process.h"
+#include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
@@ -77,6 +78,41 @@ TEST_F(LeftoversTest, AnUndoFileThatMakesNoSenseChangesNothing) {
     EXPECT_TRUE(user.Perform({Step::kInsert, key}, &m_model));
     EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "") << key;
     ++key;
+  }
+}
+
+// Their writer was killed, and the system was started anew. So they count as hit by a power cut.
+TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
+  ChildProcess writer([&] {
+    TableUser user(m_path);
+    for (const int32_t key : {2, 3}) {
+      if (!user.Perform({Step::kInsert, key, 0, 10}, &m_model)) return 1;
+    }
+    _exit(0);
+  });
+  ASSERT_EQ(writer.Wait(), 0);
+  for (const int32_t key : {2, 3}) m_model.Apply({Step::kInsert, key, 0, 10});
+  for (const auto& entry : std::filesystem::directory_iterator(m_folder.Narrow())) {
+    if (entry.path().extension() != ".unsynced") continue;
+    std::vector<uint8_t> note = LoadFile(entry.path());
+    note.at(0) ^= 1;
+    SaveFile(entry.path(), note);
+  }
+
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    const ScratchFolder copy;
+    std::filesystem::copy(m_folder.Narrow(), copy.Narrow(),
+                          std::filesystem::copy_options::recursive);
+    {
+      TableUser victim{Path(copy.Wide())};
+      InjectFault(Fault::kOneError, call);
+      const HRESULT result = victim.Run({Step::kQuery}, m_model);
+      calls = std::max(calls, CountedCalls() + (FAILED(result) ? 1 : 0));
+      InjectFault(Fault::kNone);
+    }
+    TableUser user{Path(copy.Wide())};
+    ASSERT_EQ(user.Open(), S_OK) << call;
+    ASSERT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "") << call;
   }
 }
 
