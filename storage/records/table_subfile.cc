@@ -135,6 +135,11 @@ void TableSubfile::SetMayBeTorn(bool on, int64_t syncedSize) {
   m_offsets.SetMayBeTorn(on);
 }
 
+bool TableSubfile::SetHasEmptyRecords(bool on) {
+  const bool isNew = std::exchange(m_hasEmptyRecords, on) != on;
+  return !isNew || !m_mayBeTorn || Refresh();
+}
+
 bool TableSubfile::MayBeTorn(int32_t objectId) {
   int64_t position = 0;
   if (!m_mayBeTorn || !m_offsets.GetRecordPosition(objectId, &position)) return false;

@@ -68,6 +68,9 @@ class TableSubfile {
   // headers: after a power cut those can be older. The next change stores them, and drops the rows
   // that are lost. What lies before `syncedSize` in the data file was on the disk.
   void SetMayBeTorn(bool on, int64_t syncedSize = std::numeric_limits<int64_t>::max());
+  // Whether a sound record can lack any data. While the files may be torn, one that does passes for
+  // lost at first, and this reads them again.
+  bool SetHasEmptyRecords(bool on);
   // Whether the power cut can have harmed this row: it was written since the last sync, or its
   // entry lies in two pages.
   bool MayBeTorn(int32_t objectId);
@@ -245,6 +248,7 @@ class TableSubfile {
   std::optional<FreeList> m_freeList;  // only within a run of changes
   bool m_ordersWrites = false;
   bool m_mayBeTorn = false;
+  bool m_hasEmptyRecords = false;
   // A record has been overwritten, which ordered writes have yet to wait for.
   bool m_hasOverwritten = false;
   int64_t m_syncedSize = 0;  // while m_mayBeTorn

@@ -72,8 +72,8 @@ bool TableSubfile::Sync() {
 bool TableSubfile::IsLost(const Record& record) const {
   if (!m_mayBeTorn || EndOf(record) <= m_syncedSize) return false;
   // The part of a page behind the last record that was stored is zeros.
-  return record.length == 0 ||
-         !m_records.IsWritten(record.position, EndOf(record) - record.position);
+  if (record.length == 0 && !m_hasEmptyRecords) return true;
+  return !m_records.IsWritten(record.position, EndOf(record) - record.position);
 }
 
 bool TableSubfile::DeriveHeader() {

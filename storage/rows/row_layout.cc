@@ -70,6 +70,13 @@ HRESULT RowLayout::Make(const TableSchema& schema, const StorageOptions& options
   return S_OK;
 }
 
+bool RowLayout::HasEmptyRecords() const {
+  const auto liesElsewhere = [](const FieldLocator& locator) {
+    return locator.storage == FieldStorage::kNone || locator.storage == FieldStorage::kOutOfLine;
+  };
+  return m_nullMaskBytes == 0 && std::ranges::all_of(m_fieldLocators, liesElsewhere);
+}
+
 bool RowLayout::IsCompatible(const RowLayout& other) const {
   const auto liesAlike = [](const FieldLocator& a, const FieldLocator& b) {
     return a.type == b.type && a.storage == b.storage && a.nullMask == b.nullMask;

@@ -76,6 +76,8 @@ class RowLayout {
   size_t TableFileCount() const { return 1 + m_outOfLineNames.size(); }
   // The fields of table files 1, 2, ...
   const std::vector<std::u16string>& OutOfLineFieldNames() const { return m_outOfLineNames; }
+  // Whether rows have main records without a byte, as where there is only an object id.
+  bool HasEmptyRecords() const;
   // Whether the records of the one mean the same to the other.
   bool IsCompatible(const RowLayout& other) const;
 

@@ -154,6 +154,10 @@ HRESULT StandardDatafile::ReadState() {
     }
     result = ReadHeader();
     if (FAILED(result)) continue;
+    if (!m_files.Main().SetHasEmptyRecords(m_format.layout.HasEmptyRecords())) {
+      result = E_FAIL;
+      break;
+    }
     result = m_files.OpenOutOfLine(m_format.layout.OutOfLineFieldNames());
     filesFitLayout = SUCCEEDED(result);
   }

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "schema/field_set.h"
 #include "storage/records/table_subfile.h"
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
@@ -30,6 +31,16 @@ class LeftoversTest : public testing::Test {
     TableEntry entry;
     ASSERT_EQ(user.GetCatalog().LookUpTable(TableUser::kTable, &entry), S_OK);
     m_rowFile = user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false).Text();
+  }
+
+  // Tables that somebody was writing then count as hit by a power cut.
+  void LetTheSystemStartAnew() const {
+    for (const auto& entry : std::filesystem::directory_iterator(m_folder.Narrow())) {
+      if (entry.path().extension() != ".unsynced") continue;
+      std::vector<uint8_t> note = LoadFile(entry.path());
+      note.at(0) ^= 1;
+      SaveFile(entry.path(), note);
+    }
   }
 
   const ScratchFolder m_folder;
@@ -81,7 +92,6 @@ TEST_F(LeftoversTest, AnUndoFileThatMakesNoSenseChangesNothing) {
   }
 }
 
-// Their writer was killed, and the system was started anew. So they count as hit by a power cut.
 TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
   ChildProcess writer([&] {
     TableUser user(m_path);
@@ -92,12 +102,7 @@ TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
   });
   ASSERT_EQ(writer.Wait(), 0);
   for (const int32_t key : {2, 3}) m_model.Apply({Step::kInsert, key, 0, 10});
-  for (const auto& entry : std::filesystem::directory_iterator(m_folder.Narrow())) {
-    if (entry.path().extension() != ".unsynced") continue;
-    std::vector<uint8_t> note = LoadFile(entry.path());
-    note.at(0) ^= 1;
-    SaveFile(entry.path(), note);
-  }
+  LetTheSystemStartAnew();
 
   for (int64_t call = 1, calls = 1; call <= calls; ++call) {
     const ScratchFolder copy;
@@ -114,6 +119,29 @@ TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
     ASSERT_EQ(user.Open(), S_OK) << call;
     ASSERT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "") << call;
   }
+}
+
+TEST_F(LeftoversTest, ARestartAfterAKillCostsNoRowThatHasOnlyItsId) {
+  constexpr char16_t kNumbers[] = u"Numbers";
+  ChildProcess writer([&] {
+    Catalog catalog(m_path);
+    Datafile* table = nullptr;
+    const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
+    fields->AddField(MakeField(u"OID", qarvFieldTypeOID));
+    if (FAILED(catalog.Open()) || FAILED(catalog.CreateTable(kNumbers, fields, {}, &table)))
+      return 1;
+    for (int32_t id = 1; id <= 3; ++id) {
+      if (table->InsertRow(*table->CreateRowValues(false), &id, {}) != S_OK) return 2;
+    }
+    _exit(0);
+  });
+  ASSERT_EQ(writer.Wait(), 0);
+  LetTheSystemStartAnew();
+  Catalog catalog(m_path);
+  Datafile* table = nullptr;
+  ASSERT_EQ(catalog.Open(), S_OK);
+  ASSERT_EQ(catalog.OpenDatafile(kNumbers, OpenMode::kReadOnly, &table), S_OK);
+  EXPECT_EQ(table->GetRowCount(), 3);
 }
 
 // The list of the blocks of entries is longer than a block by then, and a new one overwrites it.
