@@ -15,6 +15,7 @@
 
 #include "platform/boot_id.h"
 #include "platform/little_endian.h"
+#include "storage/records/record_file.h"
 #include "system/files/file_status.h"
 
 namespace tabrinx {
@@ -24,10 +25,21 @@ constexpr uint32_t kIsOnDisk = 1;
 constexpr uint32_t kNameIsOnDisk = 2;
 constexpr size_t kMaxSizes = 400;
 
+// A writer that was killed can have left space behind the end that it had reserved and not written.
+int64_t WrittenSizeOf(const Path& path) {
+  const auto size = static_cast<int64_t>(FileStatus(path).GetSize());
+  RecordFile file;
+  FileHeader header;
+  const bool hasEnd =
+      file.Open(path, eReadOnly, FileShare::kReadWrite, FileDisposition::kOpenExisting) &&
+      file.Reload(&header) && header.version >= FileHeader::kCurrentVersion;
+  return hasEnd ? std::min(size, header.fileSize) : size;
+}
+
 std::vector<int64_t> SizesOf(std::span<const Path> files) {
   std::vector<int64_t> sizes;
   for (const Path& path : files.first(std::min(files.size(), kMaxSizes))) {
-    sizes.push_back(static_cast<int64_t>(FileStatus(path).GetSize()));
+    sizes.push_back(WrittenSizeOf(path));
   }
   return sizes;
 }

@@ -70,6 +70,16 @@ TEST_F(UnsyncedNoteTest, TellsOfAPowerCutUntilTheLastWriterHasLeftOrSomebodyHasR
   EXPECT_FALSE(HasNote());
 }
 
+TEST_F(UnsyncedNoteTest, SpaceBehindTheEndThatAKilledWriterHadReservedDoesNotCountAsWritten) {
+  std::vector<uint8_t> bytes(70);
+  bytes[0] = 3;    // the version
+  bytes[24] = 50;  // the end
+  SaveFile(m_folder.Narrow("a1.kvttable"), bytes);
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  LetTheSystemStartAnew();
+  EXPECT_THAT(UnsyncedNote::FindPowerCut(m_path), Optional(ElementsAre(50)));
+}
+
 TEST_F(UnsyncedNoteTest, TheLastWriterSyncsForThoseWhoWereKilled) {
   for (int i = 0; i < 2; ++i) {
     ChildProcess([&] { return m_other.Join(m_files) == kJoined ? 0 : 1; }).Wait();
