@@ -23,8 +23,11 @@ HRESULT Catalog::BeginSystemChange() {
   RETURN_IF_FAILED(RepairSystemTables());
   // Where there is no room for the note, deleting tables may be what makes room; see
   // EndSystemChange.
-  const bool isTold = m_note.Join({}) != UnsyncedNote::Answer::kPowerCut;
-  return isTold ? S_OK : ReportError(kErrFileIo, kMarkerFileName);
+  if (m_note.Join({}) != UnsyncedNote::Answer::kPowerCut) return S_OK;
+  // Since this catalogue was opened, somebody has begun to write on another computer, or where no
+  // boot id can be read.
+  m_mayBeTorn = true;
+  return RepairSystemTables();
 }
 
 // Due before the last write lock on `table` is given back. Without a note, nothing may be left

@@ -121,6 +121,18 @@ TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
   }
 }
 
+TEST_F(LeftoversTest, ANoteOfAnotherSystemKeepsNobodyFromChangingTheTables) {
+  const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
+  fields->AddField(MakeField(u"OID", qarvFieldTypeOID));
+  Catalog catalog(m_path);
+  Catalog other(m_path);
+  ASSERT_EQ(catalog.Open(), S_OK);
+  ASSERT_EQ(other.Open(), S_OK);
+  ASSERT_EQ(other.CreateTable(u"First", fields, {}), S_OK);
+  LetTheSystemStartAnew();
+  EXPECT_EQ(catalog.CreateTable(u"Second", fields, {}), S_OK);
+}
+
 TEST_F(LeftoversTest, ARestartAfterAKillCostsNoRowThatHasOnlyItsId) {
   constexpr char16_t kNumbers[] = u"Numbers";
   ChildProcess writer([&] {
