@@ -499,9 +499,9 @@ class Campaign {
   // Without a stride, kSampleSize cuts are spread over the scenario.
   void Run(Scenario& scenario, std::optional<int64_t> stride) {
     Record(scenario);
-    const int64_t step = stride.value_or(m_cutCount / kSampleSize + 1);
+    const int64_t step = stride.value_or(std::max(m_cutCount / kSampleSize, int64_t{1}));
     // It varies, or a sample would always miss the same cuts.
-    const int64_t firstCut = m_imageCount % step;
+    const int64_t firstCut = m_imageCount * 7919 % step;
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
       if (cut % step != firstCut) return;
       if (!stride) {
