@@ -204,7 +204,7 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   }
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   if (kind == LockKind::kWrite && IsBuiltinTable(name)) {
-    if (const HRESULT result = BeginSystemChange(); FAILED(result)) {
+    if (const HRESULT result = Guarded([&] { return BeginSystemChange(); }); FAILED(result)) {
       m_locks.FreeLock(name, kind);
       return result;
     }

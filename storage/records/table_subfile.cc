@@ -6,6 +6,7 @@
 
 #include "platform/change_watch.h"
 #include "platform/debug_output.h"
+#include "platform/guarded.h"
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
 #include "system/text/text_format.h"
@@ -23,7 +24,12 @@ constexpr int kLoadAttempts = 8;
 
 TableSubfile::TableSubfile(std::u16string_view dataFilePath) : m_path(dataFilePath) {}
 
-TableSubfile::~TableSubfile() { Close(); }
+TableSubfile::~TableSubfile() {
+  Guarded([&] {
+    Close();
+    return S_OK;
+  });
+}
 
 bool TableSubfile::Fail(int32_t error) {
   m_lastError = error;

@@ -62,6 +62,8 @@ bool TableSubfile::WriteHeaders() {
 bool TableSubfile::Sync() {
   if (!m_open) return Fail(kFileNotOpen);
   if (!WriteHeaders()) return false;
+  // A Rewrite can fail to open the new one.
+  if (!m_offsets.IsOpen() && !Recover()) return false;
   if (!m_records.Flush()) return FailInDataFile();
   if (!m_offsets.Flush()) return FailInOffsetFile();
   m_isExpendable = m_temporary;

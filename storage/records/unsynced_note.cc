@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "platform/boot_id.h"
+#include "platform/guarded.h"
 #include "platform/little_endian.h"
 #include "storage/records/record_file.h"
 #include "system/files/file_status.h"
@@ -134,7 +135,15 @@ UnsyncedNote::Answer UnsyncedNote::JoinUnless(bool powerCut, std::span<const Pat
     return answer;
   }
   m_isJoined = true;
-  if ((flags & kIsOnDisk) != 0 || PutOnDisk(flags)) return answer;
+  bool isOnDisk = (flags & kIsOnDisk) != 0;
+  if (!isOnDisk) {
+    // Joined is only who is on the disk, even when memory runs out meanwhile.
+    Guarded([&] {
+      isOnDisk = PutOnDisk(flags);
+      return S_OK;
+    });
+  }
+  if (isOnDisk) return answer;
   Leave([] { return false; });
   return Answer::kFailed;
 }
@@ -186,15 +195,17 @@ bool UnsyncedNote::ForgetSizes() {
 
 void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
   if (!m_isJoined) return;
-  uint32_t leaving = 1;
-  if (const uint32_t killed = CountKilledWriters(); killed > 0 && syncAll()) leaving += killed;
   // Who cannot take himself off counts as killed.
-  if (const FileGate gate = m_file.PassGate(); gate.Error() == 0) {
+  Guarded([&] {
+    uint32_t leaving = 1;
+    if (const uint32_t killed = CountKilledWriters(); killed > 0 && syncAll()) leaving += killed;
+    const FileGate gate = m_file.PassGate();
+    if (gate.Error() != 0) return E_FAIL;
     Contents contents = Read();
     contents.writerCount -= std::min(leaving, contents.writerCount);
     if (contents.writerCount == 0) contents.flags &= ~kIsOnDisk;
-    Write(contents);
-  }
+    return Write(contents) ? S_OK : E_FAIL;
+  });
   m_isJoined = false;
   m_file.Close();
 }

@@ -2,7 +2,7 @@
 // the rest of the call. The call must answer with a code and leave no lock behind, its objects must
 // go on working, and no row may be lost.
 //
-//   api_memory_torture [points for each operation] [operation]
+//   api_memory_torture [points for each operation] [operation] [the one allocation to fail]
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -319,8 +319,10 @@ int main(int argc, char** argv) {
     if (argc > 2 && number != std::atoi(argv[2])) continue;
     const int64_t allocations = Attempt(original, kOperations[number], -1, -1);
     faults += allocations < 0;
-    const int64_t stride = std::max<int64_t>(allocations / points, 1);
-    for (int64_t first = random() % stride; first < allocations; first += stride) {
+    const bool repeats = argc > 3;
+    const int64_t stride = repeats ? allocations : std::max<int64_t>(allocations / points, 1);
+    const int64_t start = repeats ? std::atoi(argv[3]) : random() % stride;
+    for (int64_t first = start; first < allocations; first += stride) {
       for (const int64_t last : {first, INT64_MAX}) {
         if (Attempt(original, kOperations[number], first, last) >= 0) continue;
         std::fprintf(stderr, "  operation %d, allocation %ld of %ld%s\n", number, first,
