@@ -122,6 +122,7 @@ class Catalog : public TableCatalog {
   HRESULT ReleaseDatafile(const Datafile* table);
   // False once the table has been deleted or replaced. Does not touch `table`.
   bool IsCachedDatafile(std::u16string_view name, const Datafile* table) const;
+  bool IsOpenForWriting(std::u16string_view name) const;
 
   // Refreshes the table's object from its files on the first lock; see TableCatalog.
   HRESULT SetTableLock(std::u16string_view name, LockKind kind) override;

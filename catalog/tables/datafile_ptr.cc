@@ -19,6 +19,7 @@ HRESULT OpenDatafile(Catalog* catalog, TextView name, OpenMode mode, DatafilePtr
 }
 
 DatafilePtr OpenBeforeWriteLock(Catalog* catalog, TextView name) {
+  if (catalog->IsOpenForWriting(name)) return {};
   const ErrorSilencer silencer;
   DatafilePtr table;
   Guarded([&] { return OpenDatafile(catalog, name, OpenMode::kReadWrite, &table); });

@@ -23,8 +23,8 @@ using DatafilePtr = std::unique_ptr<Datafile, DatafileReleaser>;
 HRESULT OpenDatafile(Catalog* catalog, TextView name, OpenMode mode, DatafilePtr* table);
 
 // For one who takes the write lock next and opens the table under it: keeps the table open, so that
-// others need not wait while its first change waits for the disk. Null when it cannot be opened;
-// let the later opening tell why.
+// others need not wait while its first change waits for the disk. Null when somebody here has it
+// open anyway, and when it cannot be opened; let the later opening tell why.
 DatafilePtr OpenBeforeWriteLock(Catalog* catalog, TextView name);
 
 }  // namespace tabrinx

@@ -27,6 +27,11 @@ bool Catalog::IsCachedDatafile(std::u16string_view name, const Datafile* table) 
   return table != nullptr && FindCachedTable(name) == table;
 }
 
+bool Catalog::IsOpenForWriting(std::u16string_view name) const {
+  const Datafile* table = FindCachedTable(name);
+  return table != nullptr && table->IsOpen() && table->GetOpenMode() == OpenMode::kReadWrite;
+}
+
 // After this, CacheTable needs no memory for that name.
 Catalog::DatafileHashEntry& Catalog::ReserveCacheEntry(std::u16string_view name) {
   auto found = m_tables.find(name);

@@ -2,16 +2,25 @@
 //
 //    0  36 letters  the boot id of the system (/proc/sys/kernel/random/boot_id)
 //   36  u32         number of writers. With 0, all files are on the disk.
-//   40  u32         flags: 1 the note is on the disk with a writer in it, 2 its name is on the disk
+//   40  u32         flags: 1 the note is on the disk with a writer in it, 2 its name is on the
+//                   disk, 4 it was joined again within a second after the last writer had left
 //   44  u32         number of sizes that follow
 //   48  i64         the size of each file when it was last known to be on the disk
 //
-// A note with writers and another boot id tells of a power cut. Where no boot id can be read, every
-// note with writers does. The file lies within one page, so the disk has one of its states whole.
+// A note with writers or flag 1 and another boot id tells of a power cut. Where no boot id can be
+// read, every note with writers or flag 1 does. The file lies within one page, so the disk has one
+// of its states whole.
+//
+// As a rule the last writer takes off flag 1, and the next one waits for the disk again. Processes
+// that open, change and close a table in a loop would all wait for the same moment, and then meet
+// under its lock. So with flag 4 they leave flag 1 alone. The price is a repair without need if the
+// power goes while others keep the Cartovault open.
 
 #include "storage/records/unsynced_note.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 
 #include "platform/boot_id.h"
 #include "platform/guarded.h"
@@ -24,6 +33,8 @@ namespace {
 
 constexpr uint32_t kIsOnDisk = 1;
 constexpr uint32_t kNameIsOnDisk = 2;
+constexpr uint32_t kIsJoinedInALoop = 4;
+constexpr int64_t kSecondsInALoop = 1;
 constexpr size_t kMaxSizes = 400;
 
 // A writer that was killed can have left space behind the end that it had reserved and not written.
@@ -35,6 +46,11 @@ int64_t WrittenSizeOf(const Path& path) {
       file.Open(path, eReadOnly, FileShare::kReadWrite, FileDisposition::kOpenExisting) &&
       file.Reload(&header) && header.version >= FileHeader::kCurrentVersion;
   return hasEnd ? std::min(size, header.fileSize) : size;
+}
+
+bool HasJustChanged(std::u16string_view path) {
+  const int64_t changed = FileStatus(path).GetTime(FileTime::kLastModification);
+  return std::abs(std::time(nullptr) - changed) <= kSecondsInALoop;
 }
 
 std::vector<int64_t> SizesOf(std::span<const Path> files) {
@@ -49,6 +65,10 @@ std::vector<int64_t> SizesOf(std::span<const Path> files) {
 
 bool UnsyncedNote::Contents::IsOfThisBoot() const {
   return bootId == BootId() && bootId.front() != '\0';
+}
+
+bool UnsyncedNote::Contents::TellsOfPowerCut() const {
+  return (writerCount > 0 || (flags & kIsOnDisk) != 0) && !IsOfThisBoot();
 }
 
 Path UnsyncedNote::PathFor(const Path& file) {
@@ -81,7 +101,7 @@ std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file)
   std::vector<uint8_t> bytes;
   if (!File::ReadSnapshot(PathFor(file), &bytes)) return std::nullopt;
   Contents contents = Decode(bytes);
-  if (contents.writerCount == 0 || contents.IsOfThisBoot()) return std::nullopt;
+  if (!contents.TellsOfPowerCut()) return std::nullopt;
   return std::move(contents.sizes);
 }
 
@@ -92,7 +112,9 @@ void UnsyncedNote::DeleteIfSynced(const Path& file) {
   }
   std::vector<uint8_t> bytes;
   // Nobody can join before it is closed, or else it is in use and stays.
-  if (note.ReadAll(&bytes) && Decode(bytes).writerCount == 0) note.DeleteWhileOpen();
+  if (!note.ReadAll(&bytes)) return;
+  const Contents contents = Decode(bytes);
+  if (contents.writerCount == 0 && !contents.TellsOfPowerCut()) note.DeleteWhileOpen();
 }
 
 bool UnsyncedNote::Open() {
@@ -156,12 +178,16 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
   const bool isNew = contents.bootId.empty();
   if (isNew) File::CopyRights(m_model, m_file.GetName());
   if (!contents.IsOfThisBoot()) {
-    if (contents.writerCount > 0 && unlessPowerCut) return Answer::kPowerCut;
+    if (contents.TellsOfPowerCut() && unlessPowerCut) return Answer::kPowerCut;
     // What is found after a boot has its name on the disk.
     contents = {.bootId = std::string(BootId()), .flags = isNew ? 0 : kNameIsOnDisk};
+  } else if (contents.writerCount == 0) {
+    contents.flags &= ~kIsJoinedInALoop;
+    if (HasJustChanged(m_file.GetName())) contents.flags |= kIsJoinedInALoop;
   }
-  // Without a writer, nothing is being written now.
-  if (contents.writerCount == 0) contents.sizes = SizesOf(files);
+  // Without a writer, nothing is being written now. A note that is not synced again keeps its sizes.
+  const bool isWrittenAnew = contents.writerCount == 0 && (contents.flags & kIsOnDisk) == 0;
+  if (isWrittenAnew) contents.sizes = SizesOf(files);
   ++contents.writerCount;
   *flags = contents.flags;
   return Write(contents) ? Answer::kJoined : Answer::kFailed;
@@ -203,7 +229,8 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
     if (gate.Error() != 0) return E_FAIL;
     Contents contents = Read();
     contents.writerCount -= std::min(leaving, contents.writerCount);
-    if (contents.writerCount == 0) contents.flags &= ~kIsOnDisk;
+    const bool isInALoop = (contents.flags & kIsJoinedInALoop) != 0;
+    if (contents.writerCount == 0 && !isInALoop) contents.flags &= ~kIsOnDisk;
     return Write(contents) ? S_OK : E_FAIL;
   });
   m_isJoined = false;

@@ -59,6 +59,7 @@ class UnsyncedNote {
  private:
   struct Contents {
     bool IsOfThisBoot() const;
+    bool TellsOfPowerCut() const;
 
     std::string bootId;
     uint32_t writerCount = 0;

@@ -8,9 +8,11 @@
 
 #include "catalog/datasets/extended_catalog.h"
 #include "storage/records/table_subfile.h"
+#include "storage/records/unsynced_note.h"
 #include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
+#include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
@@ -202,6 +204,41 @@ TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries
   EXPECT_THAT(Describe(Perform({{kClose}})),
               ElementsAre("sync .kvttable", "sync .kvttablx", "write", "sync .kvttable", "write",
                           "sync .kvttable"));
+}
+
+// Processes that all wait for the disk before they take the write lock meet under it. So the note
+// on the disk must go on telling of writers where nobody syncs it again.
+TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
+  const ScratchFolder folder;
+  const Path table(folder.Wide("a1.kvttable"));
+  const std::filesystem::path file = folder.Narrow("a1.unsynced");
+  const auto countSyncs = [&] {
+    const std::vector<DiskCall> calls = RecordDiskCalls([&] {
+      UnsyncedNote note(table);
+      EXPECT_EQ(note.Join({}), UnsyncedNote::Answer::kJoined);
+      note.Leave([] { return false; });
+    });
+    return std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind);
+  };
+  const auto tellsOfPowerCutAfterRestart = [&] {
+    std::vector<uint8_t> bytes = LoadFile(file);
+    bytes[5] ^= 1;  // the boot id
+    SaveFile(file, bytes);
+    UnsyncedNote::DeleteIfSynced(table);
+    const bool answer = UnsyncedNote::FindPowerCut(table).has_value();
+    bytes[5] ^= 1;
+    SaveFile(file, bytes);
+    return answer;
+  };
+  EXPECT_EQ(countSyncs(), 1);
+  EXPECT_EQ(countSyncs(), 1);
+  EXPECT_EQ(countSyncs(), 0);
+  EXPECT_TRUE(tellsOfPowerCutAfterRestart());
+
+  std::filesystem::last_write_time(
+      file, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
+  EXPECT_EQ(countSyncs(), 0);
+  EXPECT_FALSE(tellsOfPowerCutAfterRestart());
 }
 
 // A list of tables, say, whose records must not be lost or mixed up by any power cut.
