@@ -92,8 +92,8 @@ IndexCursor::PagePtr IndexCursor::GetPage(uint32_t number) {
     if (page->number == number) return page;
   }
   PagePtr loaded = LoadPage(number);
+  m_cache.push_back(loaded);  // Can throw, and what is not in the cache must not count.
   m_cachedBytes += loaded->ByteSize();
-  m_cache.push_back(loaded);
   while (m_cache.size() > kCachedPages || m_cachedBytes > kMaxCachedBytes) {
     m_cachedBytes -= m_cache.front()->ByteSize();
     m_cache.pop_front();
