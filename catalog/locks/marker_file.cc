@@ -161,7 +161,12 @@ HRESULT MarkerClaim::MarkIncomplete() {
   return File::SyncFolder(m_folder) ? S_OK : kErrFileIo;
 }
 
-HRESULT MarkerClaim::MarkComplete() { return Store(m_file, kComplete); }
+HRESULT MarkerClaim::MarkComplete(int32_t version) {
+  uint8_t contents[sizeof kComplete];
+  std::ranges::copy(kComplete, contents);
+  StoreLittleEndian<int32_t>(contents, version);
+  return Store(m_file, contents);
+}
 
 void MarkerClaim::DeleteWorkspaceFiles() {
   for (DirectoryCursor cursor(m_folder); cursor.Next();) {

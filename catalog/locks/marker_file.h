@@ -37,7 +37,7 @@ class MarkerClaim {
 
   bool IsIncomplete();
   HRESULT MarkIncomplete();
-  HRESULT MarkComplete();
+  HRESULT MarkComplete(int32_t version = kCurrentCatalogVersion);
 
   // Of an incomplete workspace. Files that are not a workspace's stay.
   void DeleteWorkspaceFiles();

@@ -130,7 +130,11 @@ HRESULT Catalog::DeleteWorkspace() {
   RETURN_IF_FAILED(soleUser.Acquire());
   MarkerClaim marker(m_folder);
   RETURN_IF_FAILED(marker.Claim());
-  RETURN_IF_FAILED(marker.MarkIncomplete());
+  if (const HRESULT marked = Guarded([&] { return marker.MarkIncomplete(); }); FAILED(marked)) {
+    // Or the next creator would clear away a workspace that has not been deleted.
+    marker.MarkComplete(m_version);
+    return marked;
+  }
   Close();
   for (DirectoryCursor cursor(m_folder); cursor.Next();) {
     if (cursor.IsDots() || cursor.GetFileName() == kMarkerFileName) continue;

@@ -63,6 +63,24 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewWorkspaceReplaceOneThatLostItsMarker) 
   }
 }
 
+// Its marker must not go on saying otherwise, or whoever creates one there clears it away.
+TEST_F(LeftoversTest, AWorkspaceThatCouldNotBeDeletedIsStillThere) {
+  for (const Fault fault : {Fault::kOneError, Fault::kNoDescriptors}) {
+    for (int64_t call = 1; call <= 12; ++call) {
+      SCOPED_TRACE(testing::Message() << static_cast<int>(fault) << " at " << call);
+      const ScratchFolder copy;
+      std::filesystem::copy(m_folder.Narrow(), copy.Narrow());
+      Catalog catalog{Path(copy.Wide())};
+      ASSERT_EQ(catalog.Open(), S_OK);
+      InjectFault(fault, call);
+      const HRESULT result = catalog.DeleteWorkspace();
+      InjectFault(Fault::kNone);
+      if (SUCCEEDED(result)) continue;
+      EXPECT_EQ(Catalog(Path(copy.Wide())).Open(), S_OK);
+    }
+  }
+}
+
 TEST_F(LeftoversTest, ACopyThatCannotListTheFilesFails) {
   const ScratchFolder target;
   Catalog catalog(m_path);
