@@ -181,6 +181,11 @@ void MarkerClaim::DeleteWorkspaceFiles() {
 }
 
 bool MarkerClaim::DeleteMarker(bool andFolder) {
+  // Without the marker, nobody would dare to touch what could not be deleted just now.
+  if (SaysIncomplete(m_file, m_folder) && MayHaveTableFiles(m_folder)) {
+    m_file.Close();
+    return false;
+  }
   // The same holds for files that come back because their deletion was not on the disk.
   File::SyncFolder(m_folder);
   // Others may have it open for a moment, to find that there is no workspace.

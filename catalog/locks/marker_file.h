@@ -42,7 +42,8 @@ class MarkerClaim {
   // Of an incomplete workspace. Files that are not a workspace's stay.
   void DeleteWorkspaceFiles();
   // Ends the claim. With `andFolder` the folder goes as well, if that has left it empty. Tells
-  // whether all has gone that should.
+  // whether all has gone that should. The marker of an incomplete workspace stays while there are
+  // files that could not be deleted, so that the next claimant can remove them.
   bool DeleteMarker(bool andFolder);
 
  private:

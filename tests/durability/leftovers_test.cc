@@ -81,6 +81,22 @@ TEST_F(LeftoversTest, AWorkspaceThatCouldNotBeDeletedIsStillThere) {
   }
 }
 
+// Without files to open, the folder cannot be listed either.
+TEST_F(LeftoversTest, WhatAFailedCreationOrDeletionLeavesIsNotInTheWay) {
+  for (const bool creates : {true, false}) {
+    for (const int64_t call : {5, 50, 100}) {
+      SCOPED_TRACE(testing::Message() << creates << " at " << call);
+      const ScratchFolder folder;
+      Catalog catalog{Path(folder.Wide())};
+      ASSERT_TRUE(creates || catalog.Create() == S_OK);
+      InjectFault(Fault::kNoDescriptors, call);
+      EXPECT_EQ(FAILED(creates ? catalog.Create() : catalog.DeleteWorkspace()), creates);
+      InjectFault(Fault::kNone);
+      EXPECT_EQ(Catalog(Path(folder.Wide())).Create(), S_OK);
+    }
+  }
+}
+
 TEST_F(LeftoversTest, ACopyThatCannotListTheFilesFails) {
   const ScratchFolder target;
   Catalog catalog(m_path);
