@@ -140,6 +140,8 @@ HRESULT Catalog::DeleteTable(std::u16string_view name) {
   if (entry.isDelta) return DeleteCompanion(name, entry);
   TableClaim claim;
   RETURN_IF_FAILED(ClaimEntry(name, entry, &claim));
+  // Or a lack of memory could leave the old object in the way of the next table of that name.
+  if (FindCachedTable(name) != nullptr) ReserveCacheEntry(name);
 
   const HRESULT setAside = SetRowFileAside(name, entry.id);
   RETURN_IF_FAILED(setAside);
