@@ -211,6 +211,7 @@ class Catalog : public TableCatalog {
   DatafileHashEntry& ReserveCacheEntry(std::u16string_view name);
   void DropUnusedCacheEntry(std::u16string_view name);
   Datafile* CacheTable(std::u16string_view name, MarkedTable table);
+  void PrepareToRetireTable(std::u16string_view name);
   void RetireTable(std::u16string_view name);
   void RetireDeletedTable(std::u16string_view name);
   HRESULT MakeMarkedTable(std::u16string_view name, const TableEntry& entry, MarkedTable* table);

@@ -56,6 +56,12 @@ Datafile* Catalog::CacheTable(std::u16string_view name, MarkedTable table) {
   return entry.datafile.get();
 }
 
+// After this, RetireTable needs no memory. Without any, it would leave the object of a table that
+// has gone in the way of the next one of that name.
+void Catalog::PrepareToRetireTable(std::u16string_view name) {
+  if (FindCachedTable(name) != nullptr) ReserveCacheEntry(name);
+}
+
 void Catalog::RetireTable(std::u16string_view name) {
   const auto found = m_tables.find(name);
   if (found == m_tables.end() || !found->second.datafile) return;
@@ -95,6 +101,7 @@ void Catalog::RenameCachedTable(std::u16string_view oldName, std::u16string_view
     // Under the old name it would write without the table's locks.
     table->Retire();
     table->Close();
+    RetireTable(oldName);
     return;
   }
   DatafileHashEntry from = std::move(m_tables.extract(m_tables.find(oldName)).mapped());

@@ -140,8 +140,7 @@ HRESULT Catalog::DeleteTable(std::u16string_view name) {
   if (entry.isDelta) return DeleteCompanion(name, entry);
   TableClaim claim;
   RETURN_IF_FAILED(ClaimEntry(name, entry, &claim));
-  // Or a lack of memory could leave the old object in the way of the next table of that name.
-  if (FindCachedTable(name) != nullptr) ReserveCacheEntry(name);
+  PrepareToRetireTable(name);
 
   const HRESULT setAside = SetRowFileAside(name, entry.id);
   RETURN_IF_FAILED(setAside);
@@ -261,6 +260,8 @@ HRESULT Catalog::RenameTable(std::u16string_view oldName, std::u16string_view ne
   RETURN_IF_FAILED(ClaimEntry(oldName, entry, &claim));
   const std::u16string oldCompanion = CompanionName(oldName);
   const std::u16string newCompanion = CompanionName(newName);
+  PrepareToRetireTable(oldName);
+  PrepareToRetireTable(oldCompanion);
   RETURN_IF_FAILED(writer.SetName(entry.id, newName));
   RenameCachedTable(oldCompanion, newCompanion);
   RenameCachedTable(oldName, newName);

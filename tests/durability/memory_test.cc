@@ -101,23 +101,28 @@ TEST(MemoryTest, ATableOrADomainExistsExactlyWhenItsCreationSucceeded) {
                              [&] { return workspace.DeleteDomain(u"LongNamedDomain"); });
 }
 
-TEST(MemoryTest, ADeletedTableThatIsStillHeldIsNotInTheWayOfTheNextOfItsName) {
+TEST(MemoryTest, ATableThatHasGoneAndIsStillHeldIsNotInTheWayOfTheNextOfItsName) {
   const ScratchFolder folder;
   Catalog catalog{Path(folder.Wide())};
   ASSERT_EQ(catalog.Create(), S_OK);
   const InterfacePtr<FieldSet> fields = NumberFields();
-  for (int64_t failing = 1, made = 1; failing <= made; ++failing) {
-    SCOPED_TRACE(testing::Message() << "allocation " << failing);
-    DatafilePtr held;
-    catalog.CreateTable(u"Roads", fields);
-    ASSERT_EQ(OpenDatafile(&catalog, u"Roads", OpenMode::kReadOnly, &held), S_OK);
-    InjectFault(Fault::kNoMemory, failing);
-    Guarded([&] { return catalog.DeleteTable(u"Roads"); });
-    made = CountedCalls() + (held->IsRetired() ? 0 : 1);
-    InjectFault(Fault::kNone);
-    catalog.CreateTable(u"Roads", fields);
-    DatafilePtr next;
-    ASSERT_EQ(OpenDatafile(&catalog, u"Roads", OpenMode::kReadOnly, &next), S_OK);
+  for (const bool renames : {false, true}) {
+    for (int64_t failing = 1, made = 1; failing <= made; ++failing) {
+      SCOPED_TRACE(testing::Message() << renames << ", allocation " << failing);
+      DatafilePtr held;
+      catalog.CreateTable(u"Roads", fields);
+      catalog.DeleteTable(u"Lanes");
+      ASSERT_EQ(OpenDatafile(&catalog, u"Roads", OpenMode::kReadOnly, &held), S_OK);
+      InjectFault(Fault::kNoMemory, failing);
+      const HRESULT result = Guarded([&] {
+        return renames ? catalog.RenameTable(u"Roads", u"Lanes") : catalog.DeleteTable(u"Roads");
+      });
+      made = CountedCalls() + (FAILED(result) ? 1 : 0);
+      InjectFault(Fault::kNone);
+      catalog.CreateTable(u"Roads", fields);
+      DatafilePtr next;
+      ASSERT_EQ(OpenDatafile(&catalog, u"Roads", OpenMode::kReadOnly, &next), S_OK);
+    }
   }
 }
 
