@@ -16,9 +16,10 @@
 //
 // A new block takes the place of the bitmap, and without a bitmap no row can be found. So the new
 // bitmap is first staged further on, where it ends the file; then come the block and the header.
-// Nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then follows
-// from the number of blocks, as no block is missing between others. Where one is, the file is
-// written aside for each new block.
+// As a rule nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then
+// follows from the number of blocks, as no block is missing between others. Where one is, the
+// staged bitmap is on the disk before the block is written, and the block before the header counts
+// it.
 
 #include <algorithm>
 #include <array>
@@ -106,6 +107,7 @@ bool RowOffsetIndex::Create(const Path& path, FileDisposition disposition, int32
   m_share = FileShare::kReadWrite;
   m_offsetWidth = offsetWidth;
   m_fileSize = kHeaderSize + kBitmapHeaderSize;
+  m_isExpendable = true;
   return Check(m_file.Open(AccessFor(m_mode), m_share, disposition)) && CopyInto(m_file, m_blocks);
 }
 
@@ -123,7 +125,7 @@ void RowOffsetIndex::Close() {
   m_file.Close();
   DropCache();
   m_blocks = {};
-  m_bitmapDisplaced = false;
+  m_bitmapDisplaced = m_isExpendable = false;
   m_entryCount = m_storedEntryCount = 0;
 }
 
@@ -171,11 +173,10 @@ bool RowOffsetIndex::ReadLayout() {
   m_bitmapDisplaced = !blocks || m_mayBeTorn;
   if (blocks) {
     m_blocks = std::move(*blocks);
-  } else if (m_mayBeTorn) {
+  } else if (!ReadStagedBitmap(blockCount)) {
+    if (!m_mayBeTorn) return Fail(kFileReadFailed);
     // Only a table without gaps writes over its bitmap before a new one is on the disk.
     m_blocks = BitSet(BitSet::Raw{.bitCount = blockCount, .setCount = blockCount});
-  } else if (!ReadStagedBitmap(blockCount)) {
-    return Fail(kFileReadFailed);
   }
   const int64_t slots = int64_t{m_blocks.GetSize()} * kBlockEntries;
   return (m_storedEntryCount >= 0 && m_storedEntryCount <= slots) || Fail(kFileReadFailed);
@@ -211,14 +212,20 @@ std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCou
 }
 
 // For a writer that died after it had begun to write the new block. That block holds no entry yet
-// and may be incomplete, so it is left out.
+// and may be incomplete, so it is left out. The bitmap ends the file, but after a power cut that
+// can have grown since.
 bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
+  return FindStagedBitmap(blockCount, /*endsFile=*/true) ||
+         (m_mayBeTorn && FindStagedBitmap(blockCount, /*endsFile=*/false));
+}
+
+bool RowOffsetIndex::FindStagedBitmap(int32_t blockCount, bool endsFile) {
   const int64_t first = PlaceOfOrdinal(blockCount + 1);
   const int64_t last = std::min(m_fileSize - kBitmapHeaderSize, first + kMaxBitmapSize);
   for (int64_t place = first; place <= last; place += BytesPerBlock()) {
     int64_t end = 0;
     std::optional<BitSet> staged = ReadBitmap(place, blockCount + 1, &end);
-    if (!staged || end != m_fileSize) continue;
+    if (!staged || (endsFile && end != m_fileSize)) continue;
     m_blocks = std::move(*staged);
     m_blocks.Clear(m_blocks.GetSize() - 1);
     return m_blocks.GetSetCount() == blockCount;
@@ -251,9 +258,7 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
   const BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
-  // A bitmap with gaps cannot be derived after a power cut, so no block may take its place.
-  const bool hasGaps = blocks.GetSetCount() != blocks.GetSize();
-  return hasGaps || block != blocks.GetSize() - 1 ? Rewrite(blocks) : AppendBlock(blocks);
+  return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
 }
 
 bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
@@ -270,9 +275,12 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
   const int64_t stagingPlace = bitmapPlace + blocksFurther * BytesPerBlock();
   const int64_t stagingEnd = stagingPlace + std::ssize(bitmap);
 
-  const bool staged = Check(m_file.Reserve(blockPlace, stagingEnd - blockPlace) &&
-                            m_file.WriteAt(stagingPlace, bitmap) &&
-                            (m_fileSize <= stagingEnd || m_file.SetLength(stagingEnd)));
+  // After a power cut, only bitmaps without gaps can be derived, and told from entries.
+  const auto hasGaps = [](const BitSet& set) { return set.GetSetCount() != set.GetSize(); };
+  const bool waits = !m_isExpendable && (hasGaps(m_blocks) || hasGaps(blocks));
+  const bool staged = Check(
+      m_file.Reserve(blockPlace, stagingEnd - blockPlace) && m_file.WriteAt(stagingPlace, bitmap) &&
+      (m_fileSize <= stagingEnd || m_file.SetLength(stagingEnd)) && (!waits || m_file.Flush()));
   if (!staged) {
     m_file.IsCurrent(&m_fileSize);
     return false;
@@ -281,7 +289,7 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
 
   m_bitmapDisplaced = true;
   if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(BytesPerBlock())) &&
-             (!overlaps || m_file.WriteAt(bitmapPlace, bitmap))) ||
+             (!overlaps || m_file.WriteAt(bitmapPlace, bitmap)) && (!waits || m_file.Flush())) ||
       !WriteCounts(m_file, blocks.GetSetCount(), m_entryCount)) {
     return false;
   }

@@ -122,7 +122,10 @@ class RowOffsetIndex {
   bool Reload(int32_t offsetWidth);
   // Ends a run of changes.
   bool WriteHeader();
-  bool Flush() { return Check(m_file.Flush()); }
+  bool Flush() {
+    m_isExpendable = false;
+    return Check(m_file.Flush());
+  }
   // Flush, if any entry has been set since the last call.
   bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
   const std::u16string& GetFileName() const { return m_file.GetName(); }
@@ -138,6 +141,7 @@ class RowOffsetIndex {
   bool ReadLayout();
   std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int64_t* end);
   bool ReadStagedBitmap(int32_t blockCount);
+  bool FindStagedBitmap(int32_t blockCount, bool endsFile);
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
   bool AddBlock(int32_t block);
   bool AppendBlock(const BitSet& blocks);
@@ -152,6 +156,8 @@ class RowOffsetIndex {
   FileShare m_share = FileShare::kReadWrite;
   bool m_ordersWrites = false;
   bool m_mayBeTorn = false;
+  // From Create to the first Flush, when no power cut need leave anything of the file.
+  bool m_isExpendable = false;
   std::set<int32_t> m_hiddenRows;
   bool m_hasUnsyncedEntries = false;
   int32_t m_lastError = kFileOk;

@@ -206,6 +206,19 @@ TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries
                           "sync .kvttable"));
 }
 
+// Copying all blocks for each new one would take time in proportion to the square of their number.
+TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
+  const auto copiesBlocks = [](const std::vector<DiskCall>& calls) {
+    return std::ranges::any_of(calls, [](const DiskCall& call) {
+      return call.kind == DiskCall::kRename && call.name.ends_with("x.new");
+    });
+  };
+  EXPECT_FALSE(copiesBlocks(Perform({{kInsertAtKey, 5000}, {kDelete, 3}, {kInsertAtKey, 6200}})));
+  EXPECT_THAT(Describe(Perform({{kInsertAtKey, 7200}})),
+              ElementsAre("write", "sync .kvttablx", "write", "sync .kvttablx", "write"));
+  EXPECT_FALSE(copiesBlocks(Perform({{kCompact}})));
+}
+
 // Processes that all wait for the disk before they take the write lock meet under it. So the note
 // on the disk must go on telling of writers where nobody syncs it again.
 TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
