@@ -123,9 +123,11 @@ bool UnsyncedNote::Open() {
 }
 
 // Call it within the gate.
-UnsyncedNote::Contents UnsyncedNote::Read() {
+bool UnsyncedNote::Read(Contents* contents) {
   std::vector<uint8_t> bytes;
-  return m_file.ReadAll(&bytes) ? Decode(bytes) : Senseless();
+  if (!m_file.ReadAll(&bytes)) return false;
+  *contents = Decode(bytes);
+  return true;
 }
 
 bool UnsyncedNote::Write(const Contents& contents) {
@@ -174,7 +176,8 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
                                          uint32_t* flags) {
   const FileGate gate = m_file.PassGate();
   if (gate.Error() != 0) return Answer::kFailed;
-  Contents contents = Read();
+  Contents contents = Senseless();
+  Read(&contents);
   const bool isNew = contents.bootId.empty();
   if (isNew) File::CopyRights(m_model, m_file.GetName());
   if (!contents.IsOfThisBoot()) {
@@ -200,8 +203,8 @@ bool UnsyncedNote::PutOnDisk(uint32_t flags) {
   const bool nameIsOnDisk = (flags & kNameIsOnDisk) != 0;
   if (!nameIsOnDisk && !File::SyncFolder(Path(m_file.GetName()).GetDirectory())) return false;
   const FileGate gate = m_file.PassGate();
-  if (gate.Error() != 0) return false;
-  Contents contents = Read();
+  Contents contents;
+  if (gate.Error() != 0 || !Read(&contents)) return false;
   contents.flags |= kIsOnDisk | kNameIsOnDisk;
   return Write(contents);
 }
@@ -210,12 +213,13 @@ bool UnsyncedNote::ForgetSizes() {
   if (!m_isJoined) return true;
   {
     const FileGate gate = m_file.PassGate();
-    if (gate.Error() != 0) return false;
-    Contents contents = Read();
-    if (contents.sizes.empty()) return true;
+    Contents contents;
+    if (gate.Error() != 0 || !Read(&contents)) return false;
+    const bool hadSizes = !contents.sizes.empty();
     contents.sizes.clear();
-    if (!Write(contents)) return false;
+    if (hadSizes && !Write(contents)) return false;
   }
+  // Whoever has cleared them may not have lived to see that on the disk.
   return m_file.Flush();
 }
 
@@ -226,8 +230,8 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
     uint32_t leaving = 1;
     if (const uint32_t killed = CountKilledWriters(); killed > 0 && syncAll()) leaving += killed;
     const FileGate gate = m_file.PassGate();
-    if (gate.Error() != 0) return E_FAIL;
-    Contents contents = Read();
+    Contents contents;
+    if (gate.Error() != 0 || !Read(&contents)) return E_FAIL;
     contents.writerCount -= std::min(leaving, contents.writerCount);
     const bool isInALoop = (contents.flags & kIsJoinedInALoop) != 0;
     if (contents.writerCount == 0 && !isInALoop) contents.flags &= ~kIsOnDisk;
@@ -240,9 +244,9 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
 // As long as anybody else is alive, nobody can tell.
 uint32_t UnsyncedNote::CountKilledWriters() {
   const FileGate gate = m_file.PassGate();
-  if (gate.Error() != 0) return 0;
-  const uint32_t writerCount = Read().writerCount;
-  return writerCount > 1 && !m_file.IsOpenElsewhere() ? writerCount - 1 : 0;
+  Contents contents;
+  if (gate.Error() != 0 || !Read(&contents)) return 0;
+  return contents.writerCount > 1 && !m_file.IsOpenElsewhere() ? contents.writerCount - 1 : 0;
 }
 
 }  // namespace tabrinx

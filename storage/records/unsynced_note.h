@@ -69,7 +69,7 @@ class UnsyncedNote {
 
   static Contents Senseless();
   static Contents Decode(std::span<const uint8_t> bytes);
-  Contents Read();
+  bool Read(Contents* contents);
   bool Write(const Contents& contents);
   bool Open();
   Answer JoinUnless(bool powerCut, std::span<const Path> files);

@@ -254,6 +254,25 @@ TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
   EXPECT_FALSE(tellsOfPowerCutAfterRestart());
 }
 
+TEST(NoteSyncsTest, SizesAreForgottenOnTheDiskEvenIfAnEarlierAttemptFailed) {
+  const ScratchFolder folder;
+  const Path table(folder.Wide("a1.kvttable"));
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    UnsyncedNote note(table);
+    ASSERT_EQ(note.Join({&table, 1}), UnsyncedNote::Answer::kJoined);
+    InjectFault(Fault::kOneError, call);
+    const bool isForgotten = note.ForgetSizes();
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    EXPECT_EQ(isForgotten, !isStruck) << call;
+    const std::vector<DiskCall> calls = RecordDiskCalls([&] { EXPECT_TRUE(note.ForgetSizes()); });
+    EXPECT_EQ(std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind), 1) << call;
+    note.Leave([] { return false; });
+    std::filesystem::remove(folder.Narrow("a1.unsynced"));
+  }
+}
+
 // A list of tables, say, whose records must not be lost or mixed up by any power cut.
 TEST_F(SyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpaceIsUsedAgain) {
   const ScratchFolder folder;
