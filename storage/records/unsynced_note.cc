@@ -111,8 +111,9 @@ void UnsyncedNote::DeleteIfSynced(const Path& file) {
     return;
   }
   std::vector<uint8_t> bytes;
-  // Nobody can join before it is closed, or else it is in use and stays.
-  if (!note.ReadAll(&bytes)) return;
+  // Nobody can join meanwhile. A writer who did, and was killed, would have left nothing but this.
+  const FileGate gate = note.PassGate();
+  if (gate.Error() != 0 || !note.ReadAll(&bytes)) return;
   const Contents contents = Decode(bytes);
   if (contents.writerCount == 0 && !contents.TellsOfPowerCut()) note.DeleteWhileOpen();
 }

@@ -254,6 +254,36 @@ TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
   EXPECT_FALSE(tellsOfPowerCutAfterRestart());
 }
 
+// He may open the table while the last user of the workspace clears up.
+TEST(NoteSyncsTest, TheNoteOfAKilledWriterStaysHoweverLateHeCame) {
+  const ScratchFolder folder;
+  const Path table(folder.Wide("a1.kvttable"));
+  SetSharingPatience(std::chrono::milliseconds(1));
+  int killed = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    UnsyncedNote note(table);
+    ASSERT_EQ(note.Join({}), UnsyncedNote::Answer::kJoined);
+    note.Leave([] { return false; });
+
+    bool isUnsynced = false;
+    InjectFault(Fault::kIntruder, call, [&] {
+      UnsyncedNote late(table);
+      isUnsynced = late.Join({}) == UnsyncedNote::Answer::kJoined;
+    });
+    UnsyncedNote::DeleteIfSynced(table);
+    calls = std::max(calls, CountedCalls());
+    InjectFault(Fault::kNone);
+
+    ASSERT_EQ(note.Join({}), UnsyncedNote::Answer::kJoined);
+    bool isSynced = false;
+    note.Leave([&] { return isSynced = true; });
+    EXPECT_EQ(isSynced, isUnsynced) << call;
+    killed += isUnsynced;
+  }
+  SetSharingPatience(kDefaultSharingPatience);
+  EXPECT_GT(killed, 3);
+}
+
 TEST(NoteSyncsTest, SizesAreForgottenOnTheDiskEvenIfAnEarlierAttemptFailed) {
   const ScratchFolder folder;
   const Path table(folder.Wide("a1.kvttable"));

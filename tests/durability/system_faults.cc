@@ -252,6 +252,7 @@ int fdatasync(int descriptor) { return Sync(DiskCall::kSync, descriptor); }
 int fsync(int descriptor) { return Sync(DiskCall::kSyncFolder, descriptor); }
 
 int flock(int descriptor, int operation) noexcept {
+  if (g_fault == Fault::kIntruder && operation != LOCK_UN) Strikes(kReads);
   g_holdsGate = operation != LOCK_UN;
   return REAL(flock)(descriptor, operation);
 }
