@@ -183,8 +183,11 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
   if (isNew) File::CopyRights(m_model, m_file.GetName());
   if (!contents.IsOfThisBoot()) {
     if (contents.TellsOfPowerCut() && unlessPowerCut) return Answer::kPowerCut;
+    // Where no boot id can be read, they may be writing now.
+    const uint32_t others = m_file.IsOpenElsewhere() ? contents.writerCount : 0;
     // What is found after a boot has its name on the disk.
-    contents = {.bootId = std::string(BootId()), .flags = isNew ? 0 : kNameIsOnDisk};
+    contents = {
+        .bootId = std::string(BootId()), .writerCount = others, .flags = isNew ? 0 : kNameIsOnDisk};
   } else if (contents.writerCount == 0) {
     contents.flags &= ~kIsJoinedInALoop;
     if (HasJustChanged(m_file.GetName())) contents.flags |= kIsJoinedInALoop;

@@ -98,6 +98,27 @@ TEST_F(UnsyncedNoteTest, TheLastWriterSyncsForThoseWhoWereKilled) {
   EXPECT_FALSE(HasNote());
 }
 
+// Where no boot id can be read, the note of a writer who is alive looks as if the system had
+// started anew.
+TEST_F(UnsyncedNoteTest, WhoRepairsDoesNotForgetAWriterWhoIsAlive) {
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  const auto startAnew = [&] {
+    File note(m_folder.Wide("a1.unsynced"));
+    ASSERT_TRUE(
+        note.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenExisting));
+    uint8_t letter = 0;
+    ASSERT_TRUE(note.ReadAt(5, &letter, 1));
+    letter ^= 1;
+    ASSERT_TRUE(note.WriteAt(5, &letter, 1));
+  };
+  startAnew();
+  EXPECT_EQ(m_other.Join(m_files), kPowerCut);
+  EXPECT_EQ(m_other.AfterRepair(m_files), kJoined);
+  EXPECT_FALSE(Leave(m_note));
+  startAnew();
+  EXPECT_NE(UnsyncedNote::FindPowerCut(m_path), std::nullopt);
+}
+
 TEST_F(UnsyncedNoteTest, WithoutRoomForItThereIsNone) {
   const FileSizeLimit limit(10);
   EXPECT_EQ(m_note.Join(m_files), kFailed);
