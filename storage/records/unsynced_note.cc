@@ -192,7 +192,7 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
     contents.flags &= ~kIsJoinedInALoop;
     if (HasJustChanged(m_file.GetName())) contents.flags |= kIsJoinedInALoop;
   }
-  // Without a writer, nothing is being written now. A note that is not synced again keeps its sizes.
+  // Without a writer, nothing is being written now. One that is not synced again keeps the sizes.
   const bool isWrittenAnew = contents.writerCount == 0 && (contents.flags & kIsOnDisk) == 0;
   if (isWrittenAnew) contents.sizes = SizesOf(files);
   ++contents.writerCount;

@@ -3,6 +3,7 @@
 // table.
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/guarded.h"
 #include "storage/standard/standard_datafile.h"
@@ -25,7 +26,12 @@ void StandardDatafile::PrepareForWriting() {
 // Due under the write lock before the first change. As a rule PrepareForWriting has joined by then,
 // so that nobody had to wait for the disk under the lock.
 HRESULT StandardDatafile::JoinNote() {
-  if (!NeedsNote() || m_note.IsJoined()) return S_OK;
+  if (!NeedsNote()) return S_OK;
+  if (m_note.IsJoined()) {
+    // PrepareForWriting may have found room for a note since the last change.
+    if (std::exchange(m_syncsBeforeUnlocking, false)) m_files.SetOrdersWrites(false);
+    return S_OK;
+  }
   const std::vector<Path> files = m_files.ListDataFiles();
   m_note = UnsyncedNote(m_path);
   UnsyncedNote::Answer answer = m_note.Join(files);

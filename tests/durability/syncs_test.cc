@@ -206,6 +206,20 @@ TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries
                           "sync .kvttable"));
 }
 
+TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
+  const auto waits = [](const std::vector<DiskCall>& calls) {
+    return std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind) > 0;
+  };
+  const std::filesystem::path note = m_folder.Narrow(m_table + ".unsynced");
+  std::filesystem::remove(note);
+  std::filesystem::create_directory(note);
+  Perform({{kInsert, 4}});
+  EXPECT_TRUE(waits(Perform({{kInsert, 5}})));
+  std::filesystem::remove(note);
+  Perform({{kInsert, 6}});
+  EXPECT_FALSE(waits(Perform({{kInsert, 7}})));
+}
+
 // Copying all blocks for each new one would take time in proportion to the square of their number.
 TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
   const auto copiesBlocks = [](const std::vector<DiskCall>& calls) {
