@@ -71,12 +71,13 @@ HRESULT StandardDatafile::SyncContents() {
   return FirstFailure(m_files.Sync(), indexes);
 }
 
-// Whoever has written to them.
+// Whoever has written to them, or has put new ones in their place.
 bool StandardDatafile::SyncAllFiles() {
   const Path folder(m_path.GetDirectory());
-  return std::ranges::all_of(ListTableFiles(m_path), [&](const std::u16string& name) {
+  const auto isSynced = [&](const std::u16string& name) {
     return IsLockFileName(name) || File::SyncContents(folder / name);
-  });
+  };
+  return std::ranges::all_of(ListTableFiles(m_path), isSynced) && File::SyncFolder(folder);
 }
 
 // Tells the files how much of them was on the disk before a power cut, if there was one since

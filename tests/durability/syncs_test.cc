@@ -220,6 +220,15 @@ TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
   EXPECT_FALSE(waits(Perform({{kInsert, 7}})));
 }
 
+// He may have died between putting a new file in the place of an old one and waiting for that.
+TEST_F(SyncsTest, WhoSyncsForAKilledWriterSyncsTheFolderToo) {
+  {
+    UnsyncedNote killed(Path(m_folder.Wide(m_table + ".kvttable")));
+    ASSERT_EQ(killed.Join({}), UnsyncedNote::Answer::kJoined);
+  }
+  EXPECT_THAT(Describe(Perform({{kInsert, 4}, {kClose}})), testing::Contains("sync folder"));
+}
+
 // Copying all blocks for each new one would take time in proportion to the square of their number.
 TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
   const auto copiesBlocks = [](const std::vector<DiskCall>& calls) {
