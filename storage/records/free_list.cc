@@ -246,6 +246,37 @@ std::optional<FreeBlock> FreeList::FindFreeBlock(int32_t size) {
   return m_state == State::kSound ? block : std::nullopt;
 }
 
+int64_t FreeList::GetBlockCount() const {
+  int64_t count = 0;
+  for (const Category& category : m_categories) count += category.blockCount;
+  return count;
+}
+
+std::vector<FreeBlock> FreeList::TakeAll() {
+  std::vector<FreeBlock> blocks;
+  if (m_state != State::kSound) return blocks;
+  int32_t pagesLeft = m_pageCount;
+  for (const Category& category : m_categories) {
+    for (int32_t index = category.firstPage; index != kNoPage;) {
+      // More pages than there are: some lead to each other.
+      const FreePage* page = pagesLeft-- > 0 ? GetPage(index) : nullptr;
+      if (page == nullptr) {
+        MarkDamaged();
+        return {};
+      }
+      blocks.insert(blocks.end(), page->blocks.begin(), page->blocks.end());
+      index = page->next;
+    }
+  }
+  m_pages.clear();
+  m_categories = {};
+  m_pageCount = 0;
+  m_freePageHead = kNoPage;
+  m_changed = true;
+  if (m_file.IsOpen() && !m_file.SetLength(0)) MarkDamaged();
+  return blocks;
+}
+
 // Looks at the second page too when the first has no block from `size` up to `goodFit` bytes.
 std::optional<FreeBlock> FreeList::TakeFromCategory(Category& category, int32_t size,
                                                     int64_t goodFit) {

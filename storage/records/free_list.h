@@ -45,6 +45,9 @@ class FreeList {
   void AddFreeBlock(FreeBlock block);
   // Takes a whole block of at least `size` bytes off the list, preferring a close fit.
   std::optional<FreeBlock> FindFreeBlock(int32_t size);
+  int64_t GetBlockCount() const;
+  // Empties the list.
+  std::vector<FreeBlock> TakeAll();
 
  private:
   static constexpr int32_t kNoPage = -1;

@@ -226,7 +226,11 @@ class TableSubfile {
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();
   void HoldBackInTwo(FreeBlock block);
-  void KeepRest(FreeBlock rest);
+  void KeepRest(FreeBlock rest, bool isBlank);
+  bool IsBlank(FreeBlock block);
+  bool IsFree(FreeBlock block);
+  void TakeListedSpace(std::vector<FreeBlock>* blocks);
+  void TakeGaps(std::vector<FreeBlock>* blocks);
   void ListFreeSpace(FreeBlock block);
   bool IsLost(const Record& record) const;
 

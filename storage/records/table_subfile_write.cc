@@ -20,6 +20,36 @@ constexpr int64_t kMaxSpaceHeldBack = 16 << 20;
 constexpr int64_t kMaxBlocksHeldBack = 1 << 20;
 // No list takes shorter blocks.
 constexpr int32_t kMinListedSize = 8;
+// Released space is full of these. Wherever a record begins in it, a power cut that takes the
+// record leaves the length of a deleted one there.
+constexpr uint8_t kBlank = 0xFF;
+
+// Makes one block of neighbours in the same page, so that records of other lengths fit as well.
+// Blocks longer than a page stay as they are: to blank them would cost more than it gives.
+std::vector<FreeBlock> JoinWithinPages(std::span<const FreeBlock> blocks) {
+  std::vector<FreeBlock> joined;
+  for (const FreeBlock block : blocks) {
+    if (block.size > kSmallestPageSize) {
+      joined.push_back(block);
+      continue;
+    }
+    const int64_t end = block.position + block.size;
+    for (int64_t begin = block.position; begin < end;) {
+      const int64_t inPage = begin % kSmallestPageSize;
+      const auto size = static_cast<int32_t>(std::min(end - begin, kSmallestPageSize - inPage));
+      const bool hasNeighbour = inPage > 0 && !joined.empty() &&
+                                joined.back().position + joined.back().size == begin &&
+                                joined.back().size < kSmallestPageSize;
+      if (hasNeighbour) {
+        joined.back().size += size;
+      } else {
+        joined.push_back({begin, size});
+      }
+      begin += size;
+    }
+  }
+  return joined;
+}
 
 // The bytes before the data of a record.
 class RecordHeader {
@@ -27,9 +57,10 @@ class RecordHeader {
   static RecordHeader Live(const FileHeader& file, size_t length, int32_t objectId) {
     return RecordHeader(file, static_cast<int32_t>(length), objectId);
   }
-  // Covers `size` bytes, itself included. Has no bytes when they are too few for that.
+  // Covers `size` bytes, itself included. Has no bytes when they are too few for that. One that
+  // covers nothing else must not look like an empty record.
   static RecordHeader Deleted(const FileHeader& file, int32_t size) {
-    RecordHeader header(file, file.RecordHeaderLength() - size, 0);
+    RecordHeader header(file, std::min(file.RecordHeaderLength() - size, -1), 0);
     if (size < file.RecordHeaderLength()) header.m_size = 0;
     return header;
   }
@@ -216,33 +247,38 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
   } else {
     const FreeBlock rest{block->position + size, block->size - size};
     const RecordHeader restHead = RecordHeader::Deleted(m_header, rest.size);
+    const bool restIsBlank = IsBlank(rest);
     if (!MarkAsChanging()) return false;
     if (!m_records.WriteUnused(block->position, size, {head.Bytes(), data, restHead.Bytes()})) {
       return FailInDataFile();
     }
     m_header.freeSpace = std::max<int64_t>(m_header.freeSpace - size, 0);
-    KeepRest(rest);
+    KeepRest(rest, restIsBlank);
   }
   NoteStored(*record);
   return true;
 }
 
 // For a piece of a block, whose mark lies in the same page as the record before it. A power cut can
-// take both, and then the piece begins in the middle of something older.
-void TableSubfile::KeepRest(FreeBlock rest) {
-  m_isExpendable || m_ordersWrites ? ListFreeSpace(rest) : HoldBack(rest);
+// take both, and then the piece begins in the middle of something older, unless that is blank.
+void TableSubfile::KeepRest(FreeBlock rest, bool isBlank) {
+  m_isExpendable || m_ordersWrites || isBlank ? ListFreeSpace(rest) : HoldBack(rest);
 }
 
-// A listed block is used only when the data file confirms it to the byte.
+bool TableSubfile::IsBlank(FreeBlock block) {
+  if (block.size < kMinListedSize || block.size > kSmallestPageSize) return false;
+  const uint8_t* bytes = m_records.View(block.position, block.size);
+  return bytes != nullptr &&
+         std::all_of(bytes, bytes + block.size, [](uint8_t byte) { return byte == kBlank; });
+}
+
 std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
   const bool waitsForNothing = !m_isExpendable && !m_ordersWrites;
   if (waitsForNothing && m_heldBackSize >= kMaxSpaceHeldBack) ReleaseSpace(/*isSynced=*/false);
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
-  Record deleted{block->position};
-  if (ProbeRecord(deleted.position, &deleted.length) == Probe::kDeleted &&
-      EndOf(deleted) == block->position + block->size && EndOf(deleted) <= m_header.fileSize) {
+  if (IsFree(*block)) {
     // A power cut could leave a half of the record, with a half of what was there before.
     if (!waitsForNothing || IsWrittenAtomically(block->position, size)) return block;
     HoldBackInTwo(*block);
@@ -288,7 +324,7 @@ bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8
   NoteStored(record);
   if (!tailHead.Bytes().empty()) {
     m_header.freeSpace += tail.size;
-    KeepRest(tail);
+    KeepRest(tail, /*isBlank=*/false);
   }
   return true;
 }
@@ -318,20 +354,19 @@ bool TableSubfile::MarkFreeSpace(FreeBlock block) {
   return m_records.WriteUnused(block.position, block.size, {head.Bytes()});
 }
 
-// One write for a run of short neighbours, as a statement leaves them that deletes all rows.
+// One write for a run of neighbours, as a statement leaves them that deletes all rows.
 bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
-  constexpr int32_t kMaxShortBlock = 512;
   constexpr size_t kMaxRun = 64 * 1024;
   std::vector<uint8_t> run;
   for (size_t i = 0; i < blocks.size();) {
     const int64_t begin = blocks[i].position;
     run.clear();
     while (i < blocks.size() && blocks[i].position == begin + std::ssize(run) &&
-           blocks[i].size <= kMaxShortBlock && run.size() < kMaxRun) {
+           blocks[i].size <= kSmallestPageSize && run.size() < kMaxRun) {
       const RecordHeader head = RecordHeader::Deleted(m_header, blocks[i].size);
       const size_t end = run.size() + blocks[i].size;
       run.insert(run.end(), head.Bytes().begin(), head.Bytes().end());
-      run.resize(end);
+      run.resize(end, kBlank);
       ++i;
     }
     const bool isMarked = run.empty() ? MarkFreeSpace(blocks[i++])
@@ -374,13 +409,52 @@ bool TableSubfile::SettleRows() {
 bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (m_heldBack.empty()) return true;
   if (!BeginChange()) return false;
-  const std::vector<FreeBlock> blocks = TakeHeldBack();
+  std::vector<FreeBlock> blocks = TakeHeldBack();
+  TakeListedSpace(&blocks);
+  TakeGaps(&blocks);
+  blocks = JoinWithinPages(blocks);
   if (!isSynced && !m_records.Flush()) return FailInDataFile();
   if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
   if (!MarkAsChanging()) return false;
   if (!MarkFreeSpaces(blocks) || !m_records.Flush()) return FailInDataFile();
   for (const FreeBlock block : blocks) ListFreeSpace(block);
   return true;
+}
+
+// Adds the listed blocks to those that are given back, so that neighbours can be joined, unless
+// they are so many more that this would take much longer than the changes themselves.
+void TableSubfile::TakeListedSpace(std::vector<FreeBlock>* blocks) {
+  constexpr int64_t kMaxListedForEach = 4;
+  if (m_header.version < FileHeader::kCurrentVersion) return;
+  FreeList& list = GetFreeList();
+  if (list.GetBlockCount() > kMaxListedForEach * std::ssize(*blocks)) return;
+  const std::vector<FreeBlock> listed = list.TakeAll();
+  if (std::ranges::all_of(listed, [&](FreeBlock block) { return IsFree(block); })) {
+    blocks->insert(blocks->end(), listed.begin(), listed.end());
+  } else {
+    list.MarkDamaged();
+  }
+}
+
+// Sorts the blocks, and adds what lies between two of them and was too short for the list.
+void TableSubfile::TakeGaps(std::vector<FreeBlock>* blocks) {
+  std::ranges::sort(*blocks, {}, &FreeBlock::position);
+  for (size_t i = 1; i < blocks->size(); ++i) {
+    FreeBlock& before = (*blocks)[i - 1];
+    const int64_t end = before.position + before.size;
+    const int64_t size = (*blocks)[i].position - end;
+    if (size <= 0 || size >= kMinListedSize) continue;
+    int32_t length = 0;
+    const bool canBeRecord = size >= m_header.RecordHeaderLength();
+    if (!canBeRecord || ProbeRecord(end, &length) == Probe::kDeleted) before.size += size;
+  }
+}
+
+// Whether the data file confirms it to the byte.
+bool TableSubfile::IsFree(FreeBlock block) {
+  Record deleted{block.position};
+  return ProbeRecord(deleted.position, &deleted.length) == Probe::kDeleted &&
+         EndOf(deleted) == block.position + block.size && EndOf(deleted) <= m_header.fileSize;
 }
 
 // As a rule the change has been made by now, and must not seem to fail for lack of memory.
