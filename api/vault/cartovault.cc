@@ -50,7 +50,7 @@ int Cartovault::CreateTable(const std::string& tableDefinition, const std::wstri
   return BindTable(
       m_session, L"The table definition", table, [&](ExtendedCatalog& catalog, Datafile** created) {
         RETURN_IF_FAILED(CheckXmlArgument(tableDefinition));
-        return catalog.CreateTableFromDefinition(FromWide(parentPath), tableDefinition, created);
+        return catalog.CreateTableFromDefinition(DatasetPath(parentPath), tableDefinition, created);
       });
 }
 

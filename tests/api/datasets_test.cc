@@ -99,6 +99,10 @@ TEST_F(DatasetsTest, ADefinitionIsFoundByPathAndType) {
 TEST_F(DatasetsTest, APathMayLackItsFirstBackslash) {
   std::string xml;
   Lines paths;
+  Table copy;
+  ASSERT_EQ(m_roads.GetDefinition(xml), kOk);
+  ASSERT_EQ(m_vault.CreateTable(Replaced(xml, "Roads", "Rails"), L"Transport", copy), kOk);
+  EXPECT_EQ(m_vault.Delete(L"Transport\\Rails", L"Feature Class"), kOk);
   EXPECT_EQ(m_vault.GetDatasetDefinition(L"Transport", L"Feature Dataset", xml), kOk);
   EXPECT_EQ(m_vault.GetDatasetDocumentation(L"Transport\\Roads", L"Feature Class", xml), kOk);
   EXPECT_EQ(m_vault.GetRelatedDatasets(L"Transport", L"", L"", paths), kOk);
