@@ -310,6 +310,14 @@ std::vector<RowScript> MakeRowScripts() {
   for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, key * 37 % 140});
   reuse.insert(reuse.end(), {{kUpdate, 30, 1, 20}, {kDelete, 45}, {kDelete, 46}, {kClose}});
   for (int32_t key = 61; key < 71; ++key) reuse.push_back({kInsert, key, 0, key * 53 % 90});
+  // Their space is joined, given to several rows at once, and joined again.
+  std::vector<Step> rounds;
+  for (int32_t round = 1; round <= 4; ++round) {
+    for (int32_t key = 3; key < 19; ++key) {
+      rounds.push_back({kUpdate, key, round, 60 + (key * 37 + round * 101) % 90});
+    }
+    rounds.push_back({kClose});
+  }
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -325,6 +333,7 @@ std::vector<RowScript> MakeRowScripts() {
        .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
       {"rows in freed space", reuse},
       {.name = "rows in freed space, mapped", .steps = reuse, .holdsLock = true},
+      {"rows of ever other lengths", rounds},
       {"rows in several sessions", sessions},
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},

@@ -178,6 +178,23 @@ TEST_F(TableSubfileTest, UsesFreedSpaceAgainAcrossManyListPages) {
   }
 }
 
+// Nightly updates, say.
+TEST_F(TableSubfileTest, RowsThatChangeTheirLengthAgainAndAgainTakeTheSameSpace) {
+  constexpr int32_t kRows = 300;
+  for (const int32_t shortest : {16, 100, 1500}) {
+    std::minstd_rand random;
+    std::vector<size_t> sizes;
+    for (int round = 0; round < 60; ++round) {
+      for (int32_t id = 1; id <= kRows; ++id) Put(id, Filled(shortest + random() % 7, round));
+      ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true) && m_table.WriteHeaders());
+      sizes.push_back(std::filesystem::file_size(m_folder.Narrow(kData)));
+    }
+    EXPECT_LT(sizes[59], sizes[10] * 1.2) << shortest;
+    EXPECT_LT(sizes[59], sizes[0] * 3) << shortest;
+  }
+  ExpectRowsOnDisk();
+}
+
 TEST_F(TableSubfileTest, DeletingManyRowsKeepsNoEndlessListOfTheirSpaceInMemory) {
   constexpr int32_t kCount = (1 << 20) + 1;
   for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.WriteNewRecord(id, Filled(4, id)));
