@@ -1,9 +1,13 @@
 #include "tests/durability/simulated_disk.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <stdexcept>
 #include <utility>
 
 namespace tabrinx {
@@ -15,6 +19,26 @@ constexpr int64_t kPageSize = 4096;
 // In the place of a page number.
 constexpr int64_t kSizeOnly = -1;
 constexpr int64_t kFirstWrite = -2;  // and downwards
+
+// The writes that make such a file, with its holes.
+std::vector<DiskCall> DescribeContents(const fs::path& path) {
+  const auto size = static_cast<int64_t>(fs::file_size(path));
+  std::vector<DiskCall> writes = {{.kind = DiskCall::kWrite, .newSize = size}};
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  for (off_t end = 0; end < size;) {
+    const off_t begin = lseek(descriptor, end, SEEK_DATA);
+    if (begin < 0) break;
+    end = lseek(descriptor, begin, SEEK_HOLE);
+    std::string bytes(end - begin, '\0');
+    if (pread(descriptor, bytes.data(), bytes.size(), begin) != std::ssize(bytes)) {
+      throw std::runtime_error("cannot read " + path.string());
+    }
+    writes.push_back(
+        {.kind = DiskCall::kWrite, .offset = begin, .bytes = std::move(bytes), .newSize = size});
+  }
+  close(descriptor);
+  return writes;
+}
 
 }  // namespace
 
@@ -96,11 +120,8 @@ void SimulatedDisk::NameChange::Apply(Names* names) const {
 
 SimulatedDisk::SimulatedDisk(const fs::path& folder) : m_folder(folder) {
   for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-    std::ifstream stream(entry.path(), std::ios::binary);
-    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
     const auto file = std::make_shared<File>();
-    file->writes.push_back(
-        {.kind = DiskCall::kWrite, .bytes = bytes, .newSize = std::ssize(bytes)});
+    file->writes = DescribeContents(entry.path());
     file->Sync();
     m_names[entry.path().filename()] = file;
   }
