@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <set>
 
 #include "platform/little_endian.h"
 #include "storage/records/subfile_mode.h"
@@ -118,10 +119,13 @@ void FreeList::ReadHeader() {
   m_pageCount = static_cast<int32_t>(pageCount);
   m_freePageHead = reader.Read<int32_t>();
   bool makesSense = IsLinkToPage(m_freePageHead);
+  std::set<int32_t> firstPages;
   for (Category& category : m_categories) {
     category.firstPage = reader.Read<int32_t>();
     category.blockCount = reader.Read<uint32_t>();
-    makesSense = makesSense && IsLinkToPage(category.firstPage);
+    const bool isShared =
+        category.firstPage != kNoPage && !firstPages.insert(category.firstPage).second;
+    makesSense = makesSense && IsLinkToPage(category.firstPage) && !isShared;
   }
   // Nobody waits for this file, so after a power cut a page can lie where the header belongs. That
   // must not pass for a newer format, which would keep the table from being changed.

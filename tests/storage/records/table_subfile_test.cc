@@ -542,16 +542,27 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsToNoOtherRow) {
 }
 
 TEST_F(TableSubfileTest, AFreeListThatLacksItsEndKeepsNobodyFromWriting) {
+  const auto expectChanges = [&](size_t listSize) {
+    m_table.Close();
+    Bytes list = Load(kFreeList);
+    ASSERT_GT(list.size(), listSize);
+    list.resize(listSize);
+    Save(kFreeList, list);
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    Put(20001, Filled(10, 'a'));
+    m_table.Close();
+    ExpectRowsOnDisk();
+  };
   for (int32_t id = 1; id <= 300; ++id) Put(id, Filled(10 + id, id));
   for (int32_t id = 1; id <= 300; id += 2) Remove(id);
-  m_table.Close();
-  Bytes list = Load(kFreeList);
-  list.resize(2400);
-  Save(kFreeList, list);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  Put(301, Filled(10, 'a'));
-  m_table.Close();
-  ExpectRowsOnDisk();
+  expectChanges(2400);
+
+  // The sizes of these blocks could be the numbers of pages.
+  m_rows.clear();
+  ASSERT_TRUE(m_table.Create(eReadWrite, /*temporary=*/false, /*offsetWidth=*/4));
+  for (int32_t id = 1; id <= 20000; ++id) Put(id, Filled(8, id));
+  for (int32_t id = 1; id <= 20000; ++id) Remove(id);
+  expectChanges(30 * 4096 + 2400);
 }
 
 TEST_F(TableSubfileTest, DamagedFilesOpenOrFailCleanly) {
