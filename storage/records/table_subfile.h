@@ -229,7 +229,7 @@ class TableSubfile {
   void KeepRest(FreeBlock rest, bool isBlank);
   bool IsBlank(FreeBlock block);
   bool IsFree(FreeBlock block);
-  void TakeListedSpace(std::vector<FreeBlock>* blocks);
+  std::vector<FreeBlock> TakeListedSpace(int64_t releasedCount);
   void TakeGaps(std::vector<FreeBlock>* blocks);
   void ListFreeSpace(FreeBlock block);
   bool IsLost(const Record& record) const;

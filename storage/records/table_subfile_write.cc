@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -23,6 +24,10 @@ constexpr int32_t kMinListedSize = 8;
 // Released space is full of these. Wherever a record begins in it, a power cut that takes the
 // record leaves the length of a deleted one there.
 constexpr uint8_t kBlank = 0xFF;
+
+bool ComesBefore(FreeBlock a, FreeBlock b) {
+  return a.position != b.position ? a.position < b.position : a.size < b.size;
+}
 
 // Makes one block of neighbours in the same page, so that records of other lengths fit as well.
 // Blocks longer than a page stay as they are: to blank them would cost more than it gives.
@@ -410,30 +415,35 @@ bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (m_heldBack.empty()) return true;
   if (!BeginChange()) return false;
   std::vector<FreeBlock> blocks = TakeHeldBack();
-  TakeListedSpace(&blocks);
+  const std::vector<FreeBlock> listed = TakeListedSpace(std::ssize(blocks));
+  blocks.insert(blocks.end(), listed.begin(), listed.end());
   TakeGaps(&blocks);
   blocks = JoinWithinPages(blocks);
+  // Those that were listed as they are have their marks. To write all of them again could take a
+  // thousand times as long as the changes themselves.
+  std::vector<FreeBlock> unmarked;
+  std::ranges::set_difference(blocks, listed, std::back_inserter(unmarked), ComesBefore);
   if (!isSynced && !m_records.Flush()) return FailInDataFile();
   if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
   if (!MarkAsChanging()) return false;
-  if (!MarkFreeSpaces(blocks) || !m_records.Flush()) return FailInDataFile();
+  if (!MarkFreeSpaces(unmarked) || !m_records.Flush()) return FailInDataFile();
   for (const FreeBlock block : blocks) ListFreeSpace(block);
   return true;
 }
 
-// Adds the listed blocks to those that are given back, so that neighbours can be joined, unless
-// they are so many more that this would take much longer than the changes themselves.
-void TableSubfile::TakeListedSpace(std::vector<FreeBlock>* blocks) {
+// Takes the listed blocks, in the order of the file, so that those that are given back can be
+// joined with them. Takes none if there are so many more that this would take much longer than the
+// changes themselves.
+std::vector<FreeBlock> TableSubfile::TakeListedSpace(int64_t releasedCount) {
   constexpr int64_t kMaxListedForEach = 4;
-  if (m_header.version < FileHeader::kCurrentVersion) return;
+  if (m_header.version < FileHeader::kCurrentVersion) return {};
   FreeList& list = GetFreeList();
-  if (list.GetBlockCount() > kMaxListedForEach * std::ssize(*blocks)) return;
-  const std::vector<FreeBlock> listed = list.TakeAll();
-  if (std::ranges::all_of(listed, [&](FreeBlock block) { return IsFree(block); })) {
-    blocks->insert(blocks->end(), listed.begin(), listed.end());
-  } else {
-    list.MarkDamaged();
-  }
+  if (list.GetBlockCount() > kMaxListedForEach * releasedCount) return {};
+  std::vector<FreeBlock> listed = list.TakeAll();
+  std::ranges::sort(listed, ComesBefore);
+  if (std::ranges::all_of(listed, [&](FreeBlock block) { return IsFree(block); })) return listed;
+  list.MarkDamaged();
+  return {};
 }
 
 // Sorts the blocks, and adds what lies between two of them and was too short for the list.

@@ -195,6 +195,24 @@ TEST_F(TableSubfileTest, RowsThatChangeTheirLengthAgainAndAgainTakeTheSameSpace)
   ExpectRowsOnDisk();
 }
 
+// There can be a thousand times as much of it.
+TEST_F(TableSubfileTest, GivingSpaceBackWritesNothingIntoOtherFreePages) {
+  const auto giveBack = [&] {
+    ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true));
+    m_table.Close();
+  };
+  for (int32_t id = 1; id <= 200; ++id) Put(id, Filled(100, id));
+  ASSERT_TRUE(m_table.Sync());
+  for (int32_t id = 1; id <= 100; ++id) Remove(id);
+  giveBack();
+  constexpr size_t kInFreePage = 5000;
+  Patch(kData, kInFreePage, 12345);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Remove(190);
+  giveBack();
+  EXPECT_EQ(LoadLittleEndian<int32_t>(&Load(kData)[kInFreePage]), 12345);
+}
+
 TEST_F(TableSubfileTest, DeletingManyRowsKeepsNoEndlessListOfTheirSpaceInMemory) {
   constexpr int32_t kCount = (1 << 20) + 1;
   for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.WriteNewRecord(id, Filled(4, id)));
