@@ -15,6 +15,8 @@ namespace tabrinx {
 struct FreeBlock {
   int64_t position = 0;
   int32_t size = 0;
+  // For those that a TableSubfile holds back: the data file says already that it is free.
+  bool isMarked = false;
 };
 
 // Remembers the deleted records of a data file by size, so that their space can be used again.

@@ -225,6 +225,7 @@ class TableSubfile {
   bool SettleRows();
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();
+  std::vector<FreeBlock> TakeUnusedHeldBack();
   void HoldBackInTwo(FreeBlock block);
   void KeepRest(FreeBlock rest, bool isBlank);
   bool IsBlank(FreeBlock block);

@@ -267,7 +267,8 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
 // For a piece of a block, whose mark lies in the same page as the record before it. A power cut can
 // take both, and then the piece begins in the middle of something older, unless that is blank.
 void TableSubfile::KeepRest(FreeBlock rest, bool isBlank) {
-  m_isExpendable || m_ordersWrites || isBlank ? ListFreeSpace(rest) : HoldBack(rest);
+  m_isExpendable || m_ordersWrites || isBlank ? ListFreeSpace(rest)
+                                              : HoldBack({rest.position, rest.size, true});
 }
 
 bool TableSubfile::IsBlank(FreeBlock block) {
@@ -296,8 +297,14 @@ std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
 // Cuts the block where its first page ends, so that its second part can take a record.
 void TableSubfile::HoldBackInTwo(FreeBlock block) {
   const auto size = static_cast<int32_t>(kSmallestPageSize - block.position % kSmallestPageSize);
-  HoldBack({block.position, size});
-  HoldBack({block.position + size, block.size - size});
+  const FreeBlock parts[] = {{block.position, size, true},
+                             {block.position + size, block.size - size, true}};
+  if (!MarkAsChanging()) return;
+  for (const FreeBlock part : parts) {
+    if (part.size < kMinListedSize) continue;
+    if (!MarkFreeSpace(part)) return;
+    HoldBack(part);
+  }
 }
 
 bool TableSubfile::CanOverwrite(Record old, size_t dataSize) const {
@@ -398,6 +405,14 @@ std::vector<FreeBlock> TableSubfile::TakeHeldBack() {
   return std::exchange(m_heldBack, {});
 }
 
+// After a power cut, the list can be older than the rows. It may then have offered a block that was
+// held back and looked free, and a row may lie there now.
+std::vector<FreeBlock> TableSubfile::TakeUnusedHeldBack() {
+  std::vector<FreeBlock> blocks = TakeHeldBack();
+  std::erase_if(blocks, [&](FreeBlock block) { return block.isMarked && !IsFree(block); });
+  return blocks;
+}
+
 // Ends a run of ordered writes: the rows reach the disk. A new record then reaches it before its
 // entry does, so the old ones can be marked and listed at once.
 bool TableSubfile::SettleRows() {
@@ -405,7 +420,7 @@ bool TableSubfile::SettleRows() {
   if (!m_ordersWrites) return true;
   if (hasOverwritten && !m_records.Flush()) return FailInDataFile();
   if (!m_offsets.SyncEntries()) return FailInOffsetFile();
-  for (const FreeBlock block : TakeHeldBack()) FreeSpaceNow(block);
+  for (const FreeBlock block : TakeUnusedHeldBack()) FreeSpaceNow(block);
   return true;
 }
 
@@ -414,7 +429,7 @@ bool TableSubfile::SettleRows() {
 bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (m_heldBack.empty()) return true;
   if (!BeginChange()) return false;
-  std::vector<FreeBlock> blocks = TakeHeldBack();
+  std::vector<FreeBlock> blocks = TakeUnusedHeldBack();
   const std::vector<FreeBlock> listed = TakeListedSpace(std::ssize(blocks));
   blocks.insert(blocks.end(), listed.begin(), listed.end());
   TakeGaps(&blocks);

@@ -257,6 +257,35 @@ TEST_F(TableSubfileTest, StaleFreeListOverwritesNoRowAndANewerOneIsLeftAlone) {
   EXPECT_FALSE(File::Exists(m_folder.Wide(kFreeList)));
 }
 
+// As after a power cut soon after a closing, for which the list does not wait. It can then have a
+// block that is just as free now, but that a writer keeps for later.
+TEST_F(TableSubfileTest, StaleFreeListGivesNoRowSpaceThatIsHeldBack) {
+  const auto giveBack = [&] {
+    ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true));
+    m_table.Close();
+  };
+  Put(1, Filled(100, 1));
+  for (int32_t id = 5; id <= 7; ++id) Put(id, Filled(10, id));
+  ASSERT_TRUE(m_table.Sync());
+  Remove(6);
+  Put(1, Filled(50, 3));
+  giveBack();
+  const Bytes staleList = Load(kFreeList);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Remove(1);
+  giveBack();
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(3, Filled(100, 4));
+  giveBack();
+
+  Save(kFreeList, staleList);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(3, Filled(50, 5));
+  Put(4, Filled(46, 6));
+  giveBack();
+  ExpectRowsOnDisk();
+}
+
 TEST_F(TableSubfileTest, RefusesWithTheReason) {
   Put(1, Filled(8, 1));
   const auto error = [&](bool succeeded) { return succeeded ? 0 : m_table.GetLastError(); };
