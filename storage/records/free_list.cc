@@ -211,6 +211,8 @@ FreeList::FreePage* FreeList::PushPage(int32_t* firstPage) {
   }
   m_freePageHead = page->next;
   page->next = *firstPage;
+  // Even if there is no memory for its first block: unwritten, it would lead to page 0.
+  page->dirty = true;
   *firstPage = index;
   return page;
 }

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/guarded.h"
+#include "storage/records/free_list.h"
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -59,6 +62,28 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       ASSERT_EQ(newcomer.Open(), S_OK);
       ASSERT_EQ(newcomer.FindDifference(model, /*needsIndexes=*/true), "");
     }
+  }
+}
+
+TEST(MemoryTest, AFreeListKeepsItsBlocksAndHasNoneTwice) {
+  for (int64_t failing = 1; failing <= 3; ++failing) {
+    const ScratchFolder folder;
+    const Path dataFile(folder.Wide("a1.kvttable"));
+    std::ofstream(folder.Narrow("a1.kvttable")) << "rows";
+    FreeList list(dataFile, 5);
+    list.AddFreeBlock({40, 20});
+    InjectFault(Fault::kNoMemory, failing);
+    Guarded([&] {
+      list.AddFreeBlock({100, 200});
+      return S_OK;
+    });
+    InjectFault(Fault::kNone);
+    ASSERT_TRUE(list.Close());
+    std::vector<int64_t> positions;
+    for (const FreeBlock block : FreeList(dataFile, 5).TakeAll()) {
+      positions.push_back(block.position);
+    }
+    EXPECT_EQ(std::ranges::count(positions, 40), 1) << failing;
   }
 }
 
