@@ -267,8 +267,11 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
 // For a piece of a block, whose mark lies in the same page as the record before it. A power cut can
 // take both, and then the piece begins in the middle of something older, unless that is blank.
 void TableSubfile::KeepRest(FreeBlock rest, bool isBlank) {
-  m_isExpendable || m_ordersWrites || isBlank ? ListFreeSpace(rest)
-                                              : HoldBack({rest.position, rest.size, true});
+  if (m_isExpendable || m_ordersWrites || isBlank) {
+    ListFreeSpace(rest);
+  } else {
+    HoldBack({rest.position, rest.size, /*isMarked=*/true});
+  }
 }
 
 bool TableSubfile::IsBlank(FreeBlock block) {
@@ -297,8 +300,8 @@ std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
 // Cuts the block where its first page ends, so that its second part can take a record.
 void TableSubfile::HoldBackInTwo(FreeBlock block) {
   const auto size = static_cast<int32_t>(kSmallestPageSize - block.position % kSmallestPageSize);
-  const FreeBlock parts[] = {{block.position, size, true},
-                             {block.position + size, block.size - size, true}};
+  const FreeBlock parts[] = {{block.position, size, /*isMarked=*/true},
+                             {block.position + size, block.size - size, /*isMarked=*/true}};
   if (!MarkAsChanging()) return;
   for (const FreeBlock part : parts) {
     if (part.size < kMinListedSize) continue;
@@ -350,7 +353,11 @@ void TableSubfile::NoteStored(Record record) {
 void TableSubfile::FreeSpace(Record record) {
   const FreeBlock block{record.position, m_header.RecordHeaderLength() + record.length};
   m_header.freeSpace += block.size;
-  m_isExpendable ? FreeSpaceNow(block) : HoldBack(block);
+  if (m_isExpendable) {
+    FreeSpaceNow(block);
+  } else {
+    HoldBack(block);
+  }
 }
 
 void TableSubfile::FreeSpaceNow(FreeBlock block) {
