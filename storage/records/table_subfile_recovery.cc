@@ -125,7 +125,6 @@ bool TableSubfile::Repair() {
   for (const int32_t objectId : hidden) {
     if (!DropRow(objectId)) return false;
   }
-  bool hasLostRows = !hidden.empty();
   for (int32_t objectId = 0;;) {
     if (!FindNextObjectID(objectId, &objectId)) return false;
     if (objectId == 0) break;
@@ -140,13 +139,16 @@ bool TableSubfile::Repair() {
     }
     if (!DropRow(objectId)) return false;
     --m_header.rowCount;
-    hasLostRows = true;
   }
-  // Before a new record can come to lie where one of them points.
-  if (hasLostRows && !m_offsets.Flush()) return FailInOffsetFile();
-  m_needsRepair = false;
+  // New records will lie behind the last row that is left. Before they do, no entry on the disk may
+  // lead there any more: neither that of a lost row nor that of one which a dead writer deleted.
+  if (!m_offsets.Flush()) return FailInOffsetFile();
   m_changing = true;
-  return WriteHeaders();
+  if (!WriteHeaders()) return false;
+  // Nor may the disk have older records there, which a new one would seem to be if it got lost.
+  if (!m_records.Flush()) return FailInDataFile();
+  m_needsRepair = false;
+  return true;
 }
 
 bool TableSubfile::DropRow(int32_t objectId) {

@@ -145,7 +145,8 @@ class RowScenario : public Scenario {
       Expect(user.Perform(step, &model), "step " + std::to_string(turn) + " fails");
     }
     if (m_script.holdsLock && !m_heldLock && step.kind != kClose) {
-      m_heldLock.emplace(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+      m_heldLock = std::make_unique<TableLockHolder>(&user.GetCatalog(), TableUser::kTable,
+                                                     LockKind::kWrite);
       Require(m_heldLock->Acquire());
     }
     m_states.push_back(model);
@@ -201,7 +202,9 @@ class RowScenario : public Scenario {
   // The system closes their files, and nothing that they would have done is done.
   void KillUsers() {
     static auto& killed = *new std::deque<std::deque<TableUser>>;
+    static auto& killedLocks = *new std::deque<std::unique_ptr<TableLockHolder>>;
     killed.push_back(std::move(m_users));
+    killedLocks.push_back(std::move(m_heldLock));
     std::vector<int> descriptors;
     for (const fs::directory_entry& entry : fs::directory_iterator("/proc/self/fd")) {
       std::error_code error;
@@ -288,7 +291,7 @@ class RowScenario : public Scenario {
   std::vector<Model> m_states;      // by the number of steps that have been taken
   std::vector<size_t> m_lastSyncs;  // likewise, the state that was last sure to last
   std::deque<TableUser> m_users;
-  std::optional<TableLockHolder> m_heldLock;
+  std::unique_ptr<TableLockHolder> m_heldLock;
 };
 
 std::vector<RowScript> MakeRowScripts() {
@@ -368,6 +371,16 @@ std::vector<RowScript> MakeRowScripts() {
         {kUpdate, 6, 1, 5},
         {kClose},
         {kInsertAtKey, 60, 0, 70}}},
+      {.name = "rows of a writer killed under the lock",
+       .steps = {{kUpdate, 3, 1, 400},
+                 {kDelete, 3},
+                 {kInsert, 1001, 0, 5000},
+                 {kDelete, 1001},
+                 kKill,
+                 {kInsert, 1002, 0, 350},
+                 {kInsert, 1003, 0, 4000}},
+       .initialRows = 1000,
+       .holdsLock = true},
       {.name = "rows of two writers",
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
