@@ -1,13 +1,19 @@
 #include "system/files/file.h"
 
 #include <fcntl.h>
+#include <linux/fiemap.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
+#include <cstddef>
 #include <cstdlib>
 #include <limits>
+#include <new>
 #include <random>
 #include <utility>
 
@@ -90,6 +96,28 @@ bool TransferAll(size_t size, size_t* done, Transfer transfer) {
     if (count > 0) *done += static_cast<size_t>(count);
   }
   return true;
+}
+
+// Where the written pages end that begin with the one of `offset`; `offset` if that was not
+// written.
+int64_t FindEndOfWritten(int descriptor, int64_t offset) {
+  alignas(fiemap) std::array<std::byte, sizeof(fiemap) + sizeof(fiemap_extent)> room;
+  auto* const map = new (room.data()) fiemap();
+  map->fm_start = offset;
+  map->fm_length = FIEMAP_MAX_OFFSET - offset;
+  map->fm_flags = FIEMAP_FLAG_SYNC;  // Else pages that have yet to reach the disk would not count.
+  map->fm_extent_count = 1;
+  if (ioctl(descriptor, FS_IOC_FIEMAP, map) == 0) {
+    const fiemap_extent& extent = map->fm_extents[0];
+    const bool isWritten = map->fm_mapped_extents > 0 &&
+                           static_cast<int64_t>(extent.fe_logical) <= offset &&
+                           (extent.fe_flags & FIEMAP_EXTENT_UNWRITTEN) == 0;
+    return isWritten ? static_cast<int64_t>(extent.fe_logical + extent.fe_length) : offset;
+  }
+  // Takes a page that was only reserved for a written one as soon as somebody has read it.
+  const off_t hole = lseek(descriptor, offset, SEEK_HOLE);
+  if (hole >= 0) return hole;
+  return errno == ENXIO ? offset : std::numeric_limits<int64_t>::max();
 }
 
 Path TempFolder() {
@@ -311,8 +339,12 @@ bool File::IsWritten(int64_t offset, int64_t length) const {
   struct statfs system;
   if (fstatfs(m_handle.descriptor, &system) != 0) return true;
   if (static_cast<uint32_t>(system.f_type) == kZfsMagic) return true;
-  const off_t hole = lseek(m_handle.descriptor, offset, SEEK_HOLE);
-  return hole < 0 || hole >= offset + length;
+  for (int64_t begin = offset; begin < offset + length;) {
+    const int64_t end = FindEndOfWritten(m_handle.descriptor, begin);
+    if (end <= begin) return false;
+    begin = end;
+  }
+  return true;
 }
 
 bool File::Flush() {

@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/magic.h>
 #include <stdio.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <filesystem>
 #include <fstream>
@@ -121,6 +123,22 @@ TEST_F(FileTest, ReadsWritesAndSeeks) {
   EXPECT_TRUE(file.GetSize(&size));
   EXPECT_EQ(size, 6);
   EXPECT_FALSE(file.IsOpen());
+}
+
+// After a power cut, records are read before anybody asks whether their pages were lost.
+TEST_F(FileTest, KnowsReservedPagesFromWrittenOnesAfterReadingThem) {
+  struct statfs system;
+  ASSERT_EQ(statfs(m_folder.Narrow().c_str(), &system), 0);
+  if (system.f_type == TMPFS_MAGIC) GTEST_SKIP() << "here the power takes all";
+  constexpr int64_t kPage = 4096;
+  File file(Put("pages", ""));
+  ASSERT_TRUE(file.Open(FileAccess::kReadWrite, FileShare::kNone, kOpenExisting));
+  ASSERT_TRUE(file.Reserve(0, 4 * kPage));
+  ASSERT_TRUE(file.WriteAt(kPage, std::vector<uint8_t>(2 * kPage, 1)));
+  EXPECT_EQ(Contents(file).size(), 4 * kPage);
+  EXPECT_FALSE(file.IsWritten(0, kPage));
+  EXPECT_TRUE(file.IsWritten(kPage, 2 * kPage));
+  EXPECT_FALSE(file.IsWritten(2 * kPage, kPage + 1));
 }
 
 TEST_F(FileTest, NamesTheReasonOfARefusal) {
