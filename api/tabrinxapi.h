@@ -1052,9 +1052,10 @@ TABRINX_EXPORT int CreateCartovault(const std::wstring& path, Cartovault& cartov
 TABRINX_EXPORT int OpenCartovault(const std::wstring& path, Cartovault& cartovault);
 // Afterwards the object is closed, whatever the result, and can be opened again.
 TABRINX_EXPORT int CloseCartovault(Cartovault& cartovault);
-// Removes the folder with everything in it, after closing all Cartovault objects of this process
-// that have it open. kSchemaLockConflict while another process has it open. A Cartovault that is so
-// damaged that it cannot be opened cannot be deleted either: remove its folder by hand.
+// Removes the files of the Cartovault, after closing all Cartovault objects of this process that
+// have it open, and the folder unless it holds others. kSchemaLockConflict while another process
+// has it open. A Cartovault that is so damaged that it cannot be opened cannot be deleted either:
+// remove its files by hand.
 TABRINX_EXPORT int DeleteCartovault(const std::wstring& path);
 
 // The texts of result codes, and the records that failures leave. The records are one list for the

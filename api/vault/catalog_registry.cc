@@ -72,6 +72,10 @@ HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session
   RETURN_IF_FAILED(CheckPath(path));
   fs::path folder = NativeFileName(path);
   if (!folder.has_filename()) folder = folder.parent_path();
+  // The dots of these begin no extension.
+  if (folder.filename() == "." || folder.filename() == "..") {
+    folder = NativeFileName(Canonical(folder));
+  }
   if (folder.filename().native().find('.') == std::string::npos) folder += ".kvt";
   const std::u16string key = Canonical(folder);
   const std::lock_guard lock(m_lock);

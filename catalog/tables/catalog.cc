@@ -8,7 +8,6 @@
 #include "catalog/tables/spatial_reference_rows.h"
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
-#include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
@@ -136,11 +135,7 @@ HRESULT Catalog::DeleteWorkspace() {
     return marked;
   }
   Close();
-  for (DirectoryCursor cursor(m_folder); cursor.Next();) {
-    if (cursor.IsDots() || cursor.GetFileName() == kMarkerFileName) continue;
-    const std::u16string entry = cursor.GetFullPath();
-    cursor.IsDirectory() ? File::RemoveDirectoryTree(entry) : File::Delete(entry);
-  }
+  marker.DeleteWorkspaceFiles();
   return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
 }
 

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <memory>
 
 #include "catalog/locks/lock_manager.h"
@@ -67,6 +68,12 @@ TEST_F(CartovaultTest, AnyFolderThatTheSystemCanNameWillDo) {
     EXPECT_EQ(DeleteCartovault(path), kOk);
     EXPECT_FALSE(fs::exists(latin1 / name)) << name;
   }
+  const fs::path before = fs::current_path();
+  fs::create_directory(m_folder.Narrow("here"));
+  fs::current_path(m_folder.Narrow("here"));
+  EXPECT_EQ(CreateCartovault(L".", m_vault), kOk);
+  EXPECT_TRUE(fs::exists(m_folder.Narrow("here.kvt/kvt")) && fs::is_empty("."));
+  fs::current_path(before);
   std::wstring endless = PathOf("");
   while (endless.size() < 1'000'000) endless += L"/a";
   EXPECT_EQ(CreateCartovault(endless, m_vault), kPathNotFound);
@@ -167,6 +174,18 @@ TEST_F(CartovaultTest, DeletingClosesEveryUserInThisProcess) {
   fs::create_directory(m_folder.Narrow("photos"));
   EXPECT_LT(DeleteCartovault(PathOf("photos")), 0);
   EXPECT_TRUE(fs::exists(m_folder.Narrow("photos")));
+}
+
+TEST_F(CartovaultTest, DeletingLeavesTheFilesOfOthers) {
+  const fs::path folder = m_folder.Narrow("photos.2024");
+  fs::create_directories(folder / "spring");
+  std::ofstream(folder / "lake.jpg") << "lake";
+  ASSERT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kOk);
+  Run(L"CREATE TABLE T (ID OBJECTID, S VARCHAR(9))");
+  Run(L"INSERT INTO T (S) VALUES ('x')");
+  EXPECT_EQ(DeleteCartovault(PathOf("photos.2024")), kOk);
+  EXPECT_TRUE(fs::exists(folder / "lake.jpg") && fs::exists(folder / "spring"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
 }
 
 TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {
