@@ -212,6 +212,10 @@ class TableSubfile {
   bool Fits(int64_t position, size_t dataSize) const;
   bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
   std::optional<FreeBlock> FindSpace(int32_t size);
+  std::optional<FreeBlock> FindSpaceAcrossPages(FreeBlock block, int32_t size);
+  bool ShowsLostPages(int64_t position, int64_t size);
+  bool HasLostPages(int64_t position, int64_t size);
+  bool HasBlankPageStart(int64_t page);
   bool SwitchTableHeader(Record record);
   bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
   bool CanOverwrite(Record old, size_t dataSize) const;
@@ -221,19 +225,18 @@ class TableSubfile {
   void FreeSpace(Record record);
   void FreeSpaceNow(FreeBlock block);
   bool MarkFreeSpace(FreeBlock block);
-  bool MarkFreeSpaces(std::span<const FreeBlock> blocks);
+  bool BlankFreeSpace(FreeBlock block);
   bool SettleRows();
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();
   std::vector<FreeBlock> TakeUnusedHeldBack();
-  void HoldBackInTwo(FreeBlock block);
   void KeepRest(FreeBlock rest, bool isBlank);
   bool IsBlank(FreeBlock block);
   bool IsFree(FreeBlock block);
   std::vector<FreeBlock> TakeListedSpace(int64_t releasedCount);
   void TakeGaps(std::vector<FreeBlock>* blocks);
   void ListFreeSpace(FreeBlock block);
-  bool IsLost(const Record& record) const;
+  bool IsLost(const Record& record);
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;

@@ -70,9 +70,11 @@ bool TableSubfile::Sync() {
   return true;
 }
 
-// After a power cut, a record can have lost any of its pages that was never stored before.
-bool TableSubfile::IsLost(const Record& record) const {
-  if (!m_mayBeTorn || EndOf(record) <= m_syncedSize) return false;
+// After a power cut, a record can have lost any of its pages.
+bool TableSubfile::IsLost(const Record& record) {
+  if (!m_mayBeTorn) return false;
+  if (HasLostPages(record.position, EndOf(record) - record.position)) return true;
+  if (EndOf(record) <= m_syncedSize) return false;
   // The part of a page behind the last record that was stored is zeros.
   if (record.length == 0 && !m_hasEmptyRecords) return true;
   return !m_records.IsWritten(record.position, EndOf(record) - record.position);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -16,7 +15,8 @@ namespace {
 
 constexpr int32_t kTableHeaderId = 0;
 
-// So much freed space is worth the waits for the disk after which it can be used again.
+// So much freed space is worth the waits for the disk after which it can be used again, and no more
+// is blanked at a time.
 constexpr int64_t kMaxSpaceHeldBack = 16 << 20;
 constexpr int64_t kMaxBlocksHeldBack = 1 << 20;
 // No list takes shorter blocks.
@@ -25,32 +25,37 @@ constexpr int32_t kMinListedSize = 8;
 // record leaves the length of a deleted one there.
 constexpr uint8_t kBlank = 0xFF;
 
+// Released space has this where a page begins, and a record that still shows it has lost that page.
+// It goes by the position, so that a row can hold a copy of such space. No byte is positive, for
+// the reason above.
+uint64_t BlankPageStart(int64_t position) {
+  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+  constexpr uint64_t kSigns = 0x8080808080808080;
+  return static_cast<uint64_t>(position / kSmallestPageSize) * kFactor | kSigns;
+}
+
+// The first page that begins behind `position`.
+int64_t NextPage(int64_t position) {
+  return (position / kSmallestPageSize + 1) * kSmallestPageSize;
+}
+
 bool ComesBefore(FreeBlock a, FreeBlock b) {
   return a.position != b.position ? a.position < b.position : a.size < b.size;
 }
 
-// Makes one block of neighbours in the same page, so that records of other lengths fit as well.
-// Blocks longer than a page stay as they are: to blank them would cost more than it gives.
-std::vector<FreeBlock> JoinWithinPages(std::span<const FreeBlock> blocks) {
+// Makes one block of neighbours, so that records of other lengths fit as well.
+std::vector<FreeBlock> JoinNeighbours(std::span<const FreeBlock> blocks) {
+  // So that a long run is blanked piece by piece, as records want it.
+  constexpr int64_t kMaxSize = 1 << 20;
   std::vector<FreeBlock> joined;
   for (const FreeBlock block : blocks) {
-    if (block.size > kSmallestPageSize) {
-      joined.push_back(block);
-      continue;
-    }
-    const int64_t end = block.position + block.size;
-    for (int64_t begin = block.position; begin < end;) {
-      const int64_t inPage = begin % kSmallestPageSize;
-      const auto size = static_cast<int32_t>(std::min(end - begin, kSmallestPageSize - inPage));
-      const bool hasNeighbour = inPage > 0 && !joined.empty() &&
-                                joined.back().position + joined.back().size == begin &&
-                                joined.back().size < kSmallestPageSize;
-      if (hasNeighbour) {
-        joined.back().size += size;
-      } else {
-        joined.push_back({begin, size});
-      }
-      begin += size;
+    const bool isNeighbour = !joined.empty() &&
+                             joined.back().position + joined.back().size == block.position &&
+                             int64_t{joined.back().size} + block.size <= kMaxSize;
+    if (isNeighbour) {
+      joined.back().size += block.size;
+    } else {
+      joined.push_back({block.position, block.size});
     }
   }
   return joined;
@@ -274,11 +279,13 @@ void TableSubfile::KeepRest(FreeBlock rest, bool isBlank) {
   }
 }
 
+// As far as its first page goes. Any later one is looked at when a record comes to lie there.
 bool TableSubfile::IsBlank(FreeBlock block) {
-  if (block.size < kMinListedSize || block.size > kSmallestPageSize) return false;
-  const uint8_t* bytes = m_records.View(block.position, block.size);
+  if (block.size < kMinListedSize) return false;
+  const int64_t size = std::min<int64_t>(block.size, NextPage(block.position) - block.position);
+  const uint8_t* bytes = m_records.View(block.position, size);
   return bytes != nullptr &&
-         std::all_of(bytes, bytes + block.size, [](uint8_t byte) { return byte == kBlank; });
+         std::all_of(bytes, bytes + size, [](uint8_t byte) { return byte >= 0x80; });
 }
 
 std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
@@ -287,27 +294,56 @@ std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
-  if (IsFree(*block)) {
-    // A power cut could leave a half of the record, with a half of what was there before.
-    if (!waitsForNothing || IsWrittenAtomically(block->position, size)) return block;
-    HoldBackInTwo(*block);
+  if (!IsFree(*block)) {
+    m_freeList->MarkDamaged();
     return std::nullopt;
   }
-  m_freeList->MarkDamaged();
+  if (!waitsForNothing || IsWrittenAtomically(block->position, size)) return block;
+  return FindSpaceAcrossPages(*block, size);
+}
+
+// A power cut can leave some pages of the record, and in others what was there before. So it goes
+// only where that will be noticed; else the block waits until it is blank.
+std::optional<FreeBlock> TableSubfile::FindSpaceAcrossPages(FreeBlock block, int32_t size) {
+  if (ShowsLostPages(block.position, size)) return block;
+  // It may be only the header or the end of the record that would lie badly.
+  for (const int32_t gap : {16, 32}) {
+    const FreeBlock place{block.position + gap, block.size - gap};
+    if (place.size < size || !ShowsLostPages(place.position, size)) continue;
+    const FreeBlock front{block.position, gap};
+    if (!MarkAsChanging() || !BlankFreeSpace(front)) return std::nullopt;
+    ListFreeSpace(front);
+    return place;
+  }
+  HoldBack({block.position, block.size, /*isMarked=*/true});
   return std::nullopt;
 }
 
-// Cuts the block where its first page ends, so that its second part can take a record.
-void TableSubfile::HoldBackInTwo(FreeBlock block) {
-  const auto size = static_cast<int32_t>(kSmallestPageSize - block.position % kSmallestPageSize);
-  const FreeBlock parts[] = {{block.position, size, /*isMarked=*/true},
-                             {block.position + size, block.size - size, /*isMarked=*/true}};
-  if (!MarkAsChanging()) return;
-  for (const FreeBlock part : parts) {
-    if (part.size < kMinListedSize) continue;
-    if (!MarkFreeSpace(part)) return;
-    HoldBack(part);
+bool TableSubfile::ShowsLostPages(int64_t position, int64_t size) {
+  const int64_t end = position + size;
+  const int64_t inLastPage = end % kSmallestPageSize;
+  const int32_t headLength = m_header.RecordHeaderLength();
+  if (inLastPage > 0 && inLastPage < int64_t{sizeof(uint64_t)}) return false;
+  if (!IsWrittenAtomically(position, headLength)) return false;
+  const uint8_t* head = m_records.View(position, headLength);
+  if (head == nullptr || LoadLittleEndian<int32_t>(head) >= 0) return false;
+  for (int64_t page = NextPage(position); page < end; page += kSmallestPageSize) {
+    if (!HasBlankPageStart(page)) return false;
   }
+  return true;
+}
+
+bool TableSubfile::HasLostPages(int64_t position, int64_t size) {
+  const int64_t last = position + size - int64_t{sizeof(uint64_t)};
+  for (int64_t page = NextPage(position); page <= last; page += kSmallestPageSize) {
+    if (HasBlankPageStart(page)) return true;
+  }
+  return false;
+}
+
+bool TableSubfile::HasBlankPageStart(int64_t page) {
+  const uint8_t* bytes = m_records.View(page, sizeof(uint64_t));
+  return bytes != nullptr && LoadLittleEndian<uint64_t>(bytes) == BlankPageStart(page);
 }
 
 bool TableSubfile::CanOverwrite(Record old, size_t dataSize) const {
@@ -373,24 +409,21 @@ bool TableSubfile::MarkFreeSpace(FreeBlock block) {
   return m_records.WriteUnused(block.position, block.size, {head.Bytes()});
 }
 
-// One write for a run of neighbours, as a statement leaves them that deletes all rows.
-bool TableSubfile::MarkFreeSpaces(std::span<const FreeBlock> blocks) {
-  constexpr size_t kMaxRun = 64 * 1024;
-  std::vector<uint8_t> run;
-  for (size_t i = 0; i < blocks.size();) {
-    const int64_t begin = blocks[i].position;
-    run.clear();
-    while (i < blocks.size() && blocks[i].position == begin + std::ssize(run) &&
-           blocks[i].size <= kSmallestPageSize && run.size() < kMaxRun) {
-      const RecordHeader head = RecordHeader::Deleted(m_header, blocks[i].size);
-      const size_t end = run.size() + blocks[i].size;
-      run.insert(run.end(), head.Bytes().begin(), head.Bytes().end());
-      run.resize(end, kBlank);
-      ++i;
+// MarkFreeSpace, after which no byte of what was there before is left.
+bool TableSubfile::BlankFreeSpace(FreeBlock block) {
+  constexpr int64_t kMaxPiece = 1 << 20;
+  const RecordHeader head = RecordHeader::Deleted(m_header, block.size);
+  const int64_t end = block.position + block.size;
+  std::vector<uint8_t> piece;
+  for (int64_t begin = block.position; begin < end; begin += std::ssize(piece)) {
+    const int64_t size = std::min(end - begin, kMaxPiece);
+    piece.assign(size + sizeof(uint64_t), kBlank);
+    for (int64_t page = NextPage(begin - 1); page < begin + size; page += kSmallestPageSize) {
+      StoreLittleEndian<uint64_t>(&piece[page - begin], BlankPageStart(page));
     }
-    const bool isMarked = run.empty() ? MarkFreeSpace(blocks[i++])
-                                      : m_records.WriteUnused(begin, std::ssize(run), {run});
-    if (!isMarked) return false;
+    piece.resize(size);
+    if (begin == block.position) std::ranges::copy(head.Bytes(), piece.begin());
+    if (!m_records.WriteUnused(begin, size, {piece})) return false;
   }
   return true;
 }
@@ -436,19 +469,27 @@ bool TableSubfile::SettleRows() {
 bool TableSubfile::ReleaseSpace(bool isSynced) {
   if (m_heldBack.empty()) return true;
   if (!BeginChange()) return false;
+  const int64_t releasedSize = m_heldBackSize;
+  int64_t blankSize = 0;
   std::vector<FreeBlock> blocks = TakeUnusedHeldBack();
   const std::vector<FreeBlock> listed = TakeListedSpace(std::ssize(blocks));
   blocks.insert(blocks.end(), listed.begin(), listed.end());
   TakeGaps(&blocks);
-  blocks = JoinWithinPages(blocks);
-  // Those that were listed as they are have their marks. To write all of them again could take a
-  // thousand times as long as the changes themselves.
-  std::vector<FreeBlock> unmarked;
-  std::ranges::set_difference(blocks, listed, std::back_inserter(unmarked), ComesBefore);
+  blocks = JoinNeighbours(blocks);
   if (!isSynced && !m_records.Flush()) return FailInDataFile();
   if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
   if (!MarkAsChanging()) return false;
-  if (!MarkFreeSpaces(unmarked) || !m_records.Flush()) return FailInDataFile();
+  for (const FreeBlock block : blocks) {
+    // Those that were listed as they are have their marks. To write all of them again could take a
+    // thousand times as long as the changes themselves.
+    if (std::ranges::binary_search(listed, block, ComesBefore)) continue;
+    // A few bytes are no reason to blank a long block that they join, nor is a large deletion to
+    // blank all that it leaves. Such a block is held back again as soon as a record wants it.
+    const bool isBlanked = block.size <= 4 * releasedSize && blankSize < kMaxSpaceHeldBack;
+    if (isBlanked) blankSize += block.size;
+    if (!(isBlanked ? BlankFreeSpace(block) : MarkFreeSpace(block))) return FailInDataFile();
+  }
+  if (!m_records.Flush()) return FailInDataFile();
   for (const FreeBlock block : blocks) ListFreeSpace(block);
   return true;
 }

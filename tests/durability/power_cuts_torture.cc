@@ -321,6 +321,14 @@ std::vector<RowScript> MakeRowScripts() {
     }
     rounds.push_back({kClose});
   }
+  // The same with rows that cross pages.
+  std::vector<Step> longRounds;
+  for (int32_t round = 1; round <= 6; ++round) {
+    for (int32_t key = 3; key < 11; ++key) {
+      longRounds.push_back({kUpdate, key, round, 3000 + (key * 1237 + round * 2111) % 9000});
+    }
+    longRounds.push_back({kClose});
+  }
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -337,6 +345,8 @@ std::vector<RowScript> MakeRowScripts() {
       {"rows in freed space", reuse},
       {.name = "rows in freed space, mapped", .steps = reuse, .holdsLock = true},
       {"rows of ever other lengths", rounds},
+      {"long rows of ever other lengths", longRounds},
+      {.name = "long rows of ever other lengths, mapped", .steps = longRounds, .holdsLock = true},
       {"rows in several sessions", sessions},
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},

@@ -181,11 +181,11 @@ TEST_F(TableSubfileTest, UsesFreedSpaceAgainAcrossManyListPages) {
 // Nightly updates, say.
 TEST_F(TableSubfileTest, RowsThatChangeTheirLengthAgainAndAgainTakeTheSameSpace) {
   constexpr int32_t kRows = 300;
-  for (const int32_t shortest : {16, 100, 1500}) {
+  for (const auto& [shortest, range] : {std::pair{16, 7}, {100, 7}, {1500, 7}, {3000, 9000}}) {
     std::minstd_rand random;
     std::vector<size_t> sizes;
     for (int round = 0; round < 60; ++round) {
-      for (int32_t id = 1; id <= kRows; ++id) Put(id, Filled(shortest + random() % 7, round));
+      for (int32_t id = 1; id <= kRows; ++id) Put(id, Filled(shortest + random() % range, round));
       ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true) && m_table.WriteHeaders());
       sizes.push_back(std::filesystem::file_size(m_folder.Narrow(kData)));
     }
