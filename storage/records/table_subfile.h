@@ -76,12 +76,13 @@ class TableSubfile {
   bool MayBeTorn(int32_t objectId);
   // Stores the counts that were taken from the records, without any other change.
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
-  // Old records stay as they are until no entry on the disk can point to them. These give their
-  // space back for new ones, at the cost of some waits for the disk. Needs the write lock. What is
-  // still held back when the table is closed is lost until it is compacted.
+  // Old records stay as they are until no entry on the disk can point to them. What is still held
+  // back when the table is closed is lost until it is compacted.
   bool HoldsSpaceBack() const { return !m_heldBack.empty(); }
-  // `isSynced` when Sync() has been called since the last change of this object.
-  bool ReleaseSpace(bool isSynced);
+  // Together these give their space back for new ones. Both need the write lock, the first comes
+  // after a Sync(), and the second after a SyncDataFile().
+  bool MarkHeldBack();
+  bool ListHeldBack();
   // Sync() for one who has changed no row since the last one.
   bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
@@ -230,10 +231,11 @@ class TableSubfile {
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();
   std::vector<FreeBlock> TakeUnusedHeldBack();
+  bool ReleaseSpace();
   void KeepRest(FreeBlock rest, bool isBlank);
   bool IsBlank(FreeBlock block);
   bool IsFree(FreeBlock block);
-  std::vector<FreeBlock> TakeListedSpace(int64_t releasedCount);
+  std::vector<FreeBlock> TakeListedSpace(std::span<const FreeBlock> released);
   void TakeGaps(std::vector<FreeBlock>* blocks);
   void ListFreeSpace(FreeBlock block);
   bool IsLost(const Record& record);

@@ -16,8 +16,9 @@ namespace {
 constexpr int32_t kTableHeaderId = 0;
 
 // So much freed space is worth the waits for the disk after which it can be used again, and no more
-// is blanked at a time.
+// is blanked at a time. In a small file, less is worth them.
 constexpr int64_t kMaxSpaceHeldBack = 16 << 20;
+constexpr int64_t kMinSpaceHeldBack = 256 << 10;
 constexpr int64_t kMaxBlocksHeldBack = 1 << 20;
 // No list takes shorter blocks.
 constexpr int32_t kMinListedSize = 8;
@@ -290,7 +291,8 @@ bool TableSubfile::IsBlank(FreeBlock block) {
 
 std::optional<FreeBlock> TableSubfile::FindSpace(int32_t size) {
   const bool waitsForNothing = !m_isExpendable && !m_ordersWrites;
-  if (waitsForNothing && m_heldBackSize >= kMaxSpaceHeldBack) ReleaseSpace(/*isSynced=*/false);
+  const int64_t enough = std::clamp(m_header.fileSize / 2, kMinSpaceHeldBack, kMaxSpaceHeldBack);
+  if (waitsForNothing && m_heldBackSize >= enough) ReleaseSpace();
   if (!m_freeList) return std::nullopt;
   const std::optional<FreeBlock> block = m_freeList->FindFreeBlock(size);
   if (!block) return std::nullopt;
@@ -433,7 +435,7 @@ void TableSubfile::HoldBack(FreeBlock block) {
   if (block.size < kMinListedSize) return;
   Guarded([&] {
     // A statement that deletes many rows wants no space, and would fill the memory with these.
-    if (std::ssize(m_heldBack) >= kMaxBlocksHeldBack) ReleaseSpace(/*isSynced=*/false);
+    if (std::ssize(m_heldBack) >= kMaxBlocksHeldBack) ReleaseSpace();
     m_heldBack.push_back(block);
     m_heldBackSize += block.size;
     return S_OK;
@@ -464,44 +466,58 @@ bool TableSubfile::SettleRows() {
   return true;
 }
 
+bool TableSubfile::ReleaseSpace() {
+  if (!m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.Flush()) return FailInOffsetFile();
+  return MarkHeldBack() && SyncDataFile() && ListHeldBack();
+}
+
 // In a table whose rows wait for nothing, the entry of a new record can reach the disk before the
 // record does, and must then lead to the mark of a deleted one. So the marks come first, too.
-bool TableSubfile::ReleaseSpace(bool isSynced) {
+bool TableSubfile::MarkHeldBack() {
   if (m_heldBack.empty()) return true;
   if (!BeginChange()) return false;
   const int64_t releasedSize = m_heldBackSize;
   int64_t blankSize = 0;
   std::vector<FreeBlock> blocks = TakeUnusedHeldBack();
-  const std::vector<FreeBlock> listed = TakeListedSpace(std::ssize(blocks));
+  const std::vector<FreeBlock> listed = TakeListedSpace(blocks);
   blocks.insert(blocks.end(), listed.begin(), listed.end());
   TakeGaps(&blocks);
-  blocks = JoinNeighbours(blocks);
-  if (!isSynced && !m_records.Flush()) return FailInDataFile();
-  if (!isSynced && !m_offsets.Flush()) return FailInOffsetFile();
   if (!MarkAsChanging()) return false;
-  for (const FreeBlock block : blocks) {
+  for (const FreeBlock block : JoinNeighbours(blocks)) {
     // Those that were listed as they are have their marks. To write all of them again could take a
     // thousand times as long as the changes themselves.
-    if (std::ranges::binary_search(listed, block, ComesBefore)) continue;
+    if (std::ranges::binary_search(listed, block, ComesBefore)) {
+      ListFreeSpace(block);
+      continue;
+    }
     // A few bytes are no reason to blank a long block that they join, nor is a large deletion to
     // blank all that it leaves. Such a block is held back again as soon as a record wants it.
     const bool isBlanked = block.size <= 4 * releasedSize && blankSize < kMaxSpaceHeldBack;
     if (isBlanked) blankSize += block.size;
     if (!(isBlanked ? BlankFreeSpace(block) : MarkFreeSpace(block))) return FailInDataFile();
+    m_heldBack.push_back({block.position, block.size, /*isMarked=*/true});
+    m_heldBackSize += block.size;
   }
-  if (!m_records.Flush()) return FailInDataFile();
-  for (const FreeBlock block : blocks) ListFreeSpace(block);
+  return true;
+}
+
+bool TableSubfile::ListHeldBack() {
+  if (m_heldBack.empty()) return true;
+  if (!BeginChange() || !MarkAsChanging()) return false;
+  for (const FreeBlock block : TakeUnusedHeldBack()) ListFreeSpace(block);
   return true;
 }
 
 // Takes the listed blocks, in the order of the file, so that those that are given back can be
-// joined with them. Takes none if there are so many more that this would take much longer than the
-// changes themselves.
-std::vector<FreeBlock> TableSubfile::TakeListedSpace(int64_t releasedCount) {
+// joined with them. Where there are many more, that takes much longer than the changes themselves,
+// and so is done the more rarely: the position serves as a die.
+std::vector<FreeBlock> TableSubfile::TakeListedSpace(std::span<const FreeBlock> released) {
   constexpr int64_t kMaxListedForEach = 4;
-  if (m_header.version < FileHeader::kCurrentVersion) return {};
+  if (m_header.version < FileHeader::kCurrentVersion || released.empty()) return {};
   FreeList& list = GetFreeList();
-  if (list.GetBlockCount() > kMaxListedForEach * releasedCount) return {};
+  const int64_t count = std::max<int64_t>(list.GetBlockCount(), 1);
+  if (released.front().position % count >= kMaxListedForEach * std::ssize(released)) return {};
   std::vector<FreeBlock> listed = list.TakeAll();
   std::ranges::sort(listed, ComesBefore);
   if (std::ranges::all_of(listed, [&](FreeBlock block) { return IsFree(block); })) return listed;

@@ -97,9 +97,16 @@ bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
-HRESULT TableFiles::ReleaseSpace(bool isSynced) {
+HRESULT TableFiles::MarkHeldBack() {
   for (const auto& file : m_files) {
-    if (!file->ReleaseSpace(isSynced)) return ReportWriteFailure(*file);
+    if (!file->MarkHeldBack()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::ListHeldBack() {
+  for (const auto& file : m_files) {
+    if (!file->ListHeldBack()) return ReportWriteFailure(*file);
   }
   return S_OK;
 }

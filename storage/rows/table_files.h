@@ -50,7 +50,8 @@ class TableFiles {
   std::vector<Path> ListDataFiles() const;
   // See TableSubfile.
   bool HoldsSpaceBack() const;
-  HRESULT ReleaseSpace(bool isSynced);
+  HRESULT MarkHeldBack();
+  HRESULT ListHeldBack();
   HRESULT SyncDataFiles();
   // Closes the files and forgets them.
   void Close();

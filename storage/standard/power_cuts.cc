@@ -3,6 +3,8 @@
 // table.
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "platform/guarded.h"
@@ -10,6 +12,8 @@
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
+
+using namespace std::chrono_literals;
 
 // A temporary table goes with its process, and ordered writes have no need of a note.
 bool StandardDatafile::NeedsNote() const { return !m_isTemporary && m_unsynced == nullptr; }
@@ -48,22 +52,34 @@ HRESULT StandardDatafile::JoinNote() {
   return S_OK;
 }
 
-// Closing waits for the disk without the lock, and takes that for a moment only, to give the space
-// of old records back. When it is refused, the space is lost until the table is compacted.
+// Closing waits for the disk without the lock, and takes that for two moments only, to give the
+// space of old records back. When it is refused, the space is lost until the table is compacted.
 HRESULT StandardDatafile::LeaveNote() {
   if (m_files.HoldsSpaceBack() && !m_isRetired) {
-    const HRESULT released = Guarded([&] {
-      WriteScope scope(this);
-      const ErrorSilencer silencer;
-      if (FAILED(scope.Begin())) return S_OK;
-      return m_files.ReleaseSpace(/*isSynced=*/true);
-    });
-    m_changedSinceOpen = false;
-    RETURN_IF_FAILED(released);
-    RETURN_IF_FAILED(m_files.SyncDataFiles());
+    for (const auto step : {&TableFiles::MarkHeldBack, &TableFiles::ListHeldBack}) {
+      const HRESULT result = Guarded([&] { return RunUnderBriefLock(step); });
+      m_changedSinceOpen = false;
+      RETURN_IF_FAILED(result);
+      if (result == S_FALSE) break;
+      RETURN_IF_FAILED(m_files.SyncDataFiles());
+    }
   }
   m_note.Leave([&] { return SyncAllFiles(); });
   return S_OK;
+}
+
+// S_FALSE when the lock is refused, even after the time that others take who hold it as briefly.
+HRESULT StandardDatafile::RunUnderBriefLock(HRESULT (TableFiles::*step)()) {
+  constexpr auto kPatience = 50ms;
+  constexpr auto kPause = 500us;
+  const ErrorSilencer silencer;
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  for (;; std::this_thread::sleep_for(kPause)) {
+    WriteScope scope(this);
+    const HRESULT begun = scope.Begin();
+    if (SUCCEEDED(begun)) return (m_files.*step)();
+    if (begun != kErrLockConflict || std::chrono::steady_clock::now() > end) return S_FALSE;
+  }
 }
 
 HRESULT StandardDatafile::SyncContents() {

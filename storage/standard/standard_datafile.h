@@ -184,6 +184,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool NeedsNote() const;
   HRESULT JoinNote();
   HRESULT LeaveNote();
+  HRESULT RunUnderBriefLock(HRESULT (TableFiles::*step)());
   HRESULT SyncContents();
   bool SyncAllFiles();
   void LookForPowerCut();

@@ -75,6 +75,10 @@ class TableSubfileTest : public ::testing::Test {
     ASSERT_TRUE(m_table.DeleteRecord(id));
     m_rows.erase(id);
   }
+  bool GiveSpaceBack() {
+    return m_table.Sync() && m_table.MarkHeldBack() && m_table.SyncDataFile() &&
+           m_table.ListHeldBack();
+  }
   int64_t PositionOf(int32_t id) {
     int64_t position = 0;
     m_table.GetOffsetIndex().GetRecordPosition(id, &position);
@@ -186,7 +190,7 @@ TEST_F(TableSubfileTest, RowsThatChangeTheirLengthAgainAndAgainTakeTheSameSpace)
     std::vector<size_t> sizes;
     for (int round = 0; round < 60; ++round) {
       for (int32_t id = 1; id <= kRows; ++id) Put(id, Filled(shortest + random() % range, round));
-      ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true) && m_table.WriteHeaders());
+      ASSERT_TRUE(GiveSpaceBack() && m_table.WriteHeaders());
       sizes.push_back(std::filesystem::file_size(m_folder.Narrow(kData)));
     }
     EXPECT_LT(sizes[59], sizes[10] * 1.2) << shortest;
@@ -198,7 +202,7 @@ TEST_F(TableSubfileTest, RowsThatChangeTheirLengthAgainAndAgainTakeTheSameSpace)
 // There can be a thousand times as much of it.
 TEST_F(TableSubfileTest, GivingSpaceBackWritesNothingIntoOtherFreePages) {
   const auto giveBack = [&] {
-    ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true));
+    ASSERT_TRUE(GiveSpaceBack());
     m_table.Close();
   };
   for (int32_t id = 1; id <= 200; ++id) Put(id, Filled(100, id));
@@ -261,7 +265,7 @@ TEST_F(TableSubfileTest, StaleFreeListOverwritesNoRowAndANewerOneIsLeftAlone) {
 // block that is just as free now, but that a writer keeps for later.
 TEST_F(TableSubfileTest, StaleFreeListGivesNoRowSpaceThatIsHeldBack) {
   const auto giveBack = [&] {
-    ASSERT_TRUE(m_table.Sync() && m_table.ReleaseSpace(true));
+    ASSERT_TRUE(GiveSpaceBack());
     m_table.Close();
   };
   Put(1, Filled(100, 1));
