@@ -24,6 +24,17 @@ double Magnitude(const SqlNode& node) {
   return node.dataType == dataTypeDatetime ? DateToElapsedDays(node.value) : node.value;
 }
 
+// A whole second that a sum misses by its rounding, as a literal gives it. Otherwise a date that
+// was moved by an hour would equal no other, nor be in a group with them.
+double RoundToNearSecond(double elapsedDays) {
+  constexpr double kSecondsPerDay = 86400;
+  constexpr double kTolerance = 1e-4;
+  const double day = std::floor(elapsedDays);
+  const double seconds = (elapsedDays - day) * kSecondsPerDay;
+  const double whole = std::round(seconds);
+  return std::abs(seconds - whole) < kTolerance ? day + whole / kSecondsPerDay : elapsedDays;
+}
+
 std::u16string_view InUpperCase(std::u16string_view text, std::u16string& buffer) {
   buffer.resize(text.size());
   std::ranges::transform(text, buffer.begin(), [](char16_t c) { return ToUpper(c); });
@@ -115,7 +126,8 @@ bool SqlNodeExpression::Evaluate(SqlColumnRefs* columnRefs) {
     case OP_ADD:
     case OP_SUB: {
       const double result = opCode == OP_ADD ? a + b : a - b;
-      SetNumber(dataType == dataTypeDatetime ? ElapsedDaysToDate(result) : result);
+      SetNumber(dataType == dataTypeDatetime ? ElapsedDaysToDate(RoundToNearSecond(result))
+                                             : result);
       return true;
     }
     case OP_MUL:

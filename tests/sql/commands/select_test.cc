@@ -210,6 +210,15 @@ TEST_F(SelectTest, TimeRunsForwardOnEarlyDays) {
   }
 }
 
+TEST_F(SelectTest, ADateThatWasMovedByHoursIsAsIfItHadBeenWrittenSo) {
+  Given({"CREATE TABLE h (id OBJECTID, w DATE)",
+         "INSERT INTO h (w) VALUES (TIMESTAMP '2024-05-01 08:20:07')",
+         "INSERT INTO h (w) VALUES (TIMESTAMP '2024-05-01 14:20:07')"});
+  for (int hour = 0; hour < 6; ++hour) Given({"UPDATE h SET w = w + 1 / 24 WHERE id = 1"});
+  ExpectAnswers({{"SELECT w, COUNT(*) FROM h GROUP BY w", "5/1/2024 2:20:07 PM|2"},
+                 {"SELECT id FROM h WHERE w = TIMESTAMP '2024-05-01 14:20:07'", "1;2"}});
+}
+
 TEST_F(SelectTest, NamesTheItemThatCannotBeComputed) {
   EXPECT_THAT(Query("SELECT k, CAST(s AS INTEGER) FROM u"), HasSubstr(Failure(E_FAIL)));
   EXPECT_THAT(LastError(), HasSubstr("CAST( s AS INTEGER)"));
