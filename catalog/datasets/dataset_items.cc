@@ -115,9 +115,14 @@ HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, Text
   const auto deleteTable = [&] { return catalog.Catalog::DeleteTable(name); };
   CatalogItem item;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &item);
-  if (found == kErrItemNotFound) return deleteTable();
-  RETURN_IF_FAILED(found);
+  if (found == kErrItemNotFound) {
+    // A table without one lies at the top.
+    item.path = JoinItemPath({}, name);
+  } else {
+    RETURN_IF_FAILED(found);
+  }
   if (!path.empty() && !EqualsNoCase(item.path, path)) return ReportError(kErrItemNotFound, path);
+  if (found == kErrItemNotFound) return deleteTable();
   if (FAILED(change.GetRecoveryResult())) {
     // The item may be that of a table which has been renamed, and must then outlive this call.
     TableEntry entry;

@@ -44,7 +44,9 @@ HRESULT ExtendedCatalog::RenameTable(TextView path, TextView newName) {
     RETURN_IF_FAILED(PrepareTableName(*this, change, newName));
     CatalogItem item;
     const HRESULT found = m_items.FindItemByName(oldName, kItemTypeAbstractTable, &item);
-    if (found == kErrItemNotFound) return renameTable();
+    // A table without an item lies at the top.
+    const bool isAtTop = EqualsNoCase(JoinItemPath({}, oldName), path);
+    if (found == kErrItemNotFound && isAtTop) return renameTable();
     RETURN_IF_FAILED(found);
     if (!EqualsNoCase(item.path, path)) return kErrItemNotFound;
     RETURN_IF_FAILED(CheckNewPlace(item, oldPath.GetDirectory(/*withSeparator=*/false), newName));

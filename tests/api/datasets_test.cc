@@ -201,8 +201,10 @@ TEST_F(DatasetsTest, ATableFollowsItsDataset) {
 
 TEST_F(DatasetsTest, ADeletionTakesOnlyTheTableAtItsPath) {
   Run(L"CREATE TABLE Plain (ID OBJECTID)");
-  for (const wchar_t* path : {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners"}) {
+  for (const wchar_t* path :
+       {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners", L"\\Transport\\Plain"}) {
     EXPECT_EQ(m_vault.Delete(path, L"Feature Class"), kItemNotFound) << path;
+    EXPECT_EQ(m_vault.Rename(path, L"Feature Class", L"Other"), kItemNotFound) << path;
   }
   EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
   EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));
