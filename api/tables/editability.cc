@@ -1,5 +1,7 @@
 #include "api/tables/editability.h"
 
+#include <utility>
+
 #include "api/rows/cursor.h"
 #include "catalog/items/catalog_item.h"
 #include "catalog/items/item_types.h"
@@ -57,17 +59,21 @@ HRESULT StandsAlone(const std::shared_ptr<Session>& session, const Row& item) {
   Guid globalId;
   RETURN_IF_FAILED(item.GetGlobalID(globalId));
   const std::u16string id = Literals({ApiAccess::ToGuid(globalId)});
-  Row relationship;
-  const HRESULT found =
-      FirstRow(session,
-               FormatText(u"SELECT Type FROM %s WHERE (DestID = %s AND Type NOT IN (%s))"
-                          u" OR (OriginID = %s AND Type NOT IN (%s))",
-                          kItemRelationshipsTable, id,
-                          Literals({kRelationDatasetInFolder, kRelationDatasetInFeatureDataset}),
-                          id, Literals({kRelationDomainInDataset})),
-               relationship);
-  RETURN_IF_FAILED(found);
-  return found == S_OK ? S_FALSE : S_OK;
+  // Two queries, as an OR would read the relationships of all tables.
+  const std::pair<TextView, std::u16string> harmless[] = {
+      {u"DestID", Literals({kRelationDatasetInFolder, kRelationDatasetInFeatureDataset})},
+      {u"OriginID", Literals({kRelationDomainInDataset})}};
+  for (const auto& [end, types] : harmless) {
+    Row relationship;
+    const HRESULT found =
+        FirstRow(session,
+                 FormatText(u"SELECT Type FROM %s WHERE %s = %s AND Type NOT IN (%s)",
+                            kItemRelationshipsTable, end, id, types),
+                 relationship);
+    RETURN_IF_FAILED(found);
+    if (found == S_OK) return S_FALSE;
+  }
+  return S_OK;
 }
 
 }  // namespace
@@ -76,13 +82,14 @@ HRESULT TestEditability(const std::shared_ptr<Session>& session, TextView table,
   if (table.empty()) return E_INVALIDARG;
   if (IsListOfTables(table)) return StoreResult(isEditable, false);
   Row item;
-  const HRESULT found =
-      FirstRow(session,
-               FormatText(u"SELECT * FROM %s WHERE UPPER(Name) = %s AND Type IN (%s)", kItemsTable,
-                          SqlParser::QuoteString(ToUpper(table)),
-                          Literals({kItemTypeTable, kItemTypeFeatureClass, kItemTypeRasterDataset,
-                                    kItemTypeRasterCatalog, kItemTypeToolbox})),
-               item);
+  const std::u16string name = SqlParser::QuoteString(ToUpper(table));
+  const std::u16string query =
+      FormatText(u"SELECT * FROM %s WHERE UPPER(Name) = %s AND Type IN (%s)", kItemsTable, name,
+                 Literals({kItemTypeTable, kItemTypeFeatureClass, kItemTypeRasterDataset,
+                           kItemTypeRasterCatalog, kItemTypeToolbox}));
+  // As a rule both columns have the name, and only the second one an index.
+  HRESULT found = FirstRow(session, query + u" AND PhysicalName = " + name, item);
+  if (found == S_FALSE) found = FirstRow(session, query, item);
   RETURN_IF_FAILED(found);
   // System tables, and those made with SQL, have no item.
   if (found == S_FALSE) return StoreResult(isEditable, true);
