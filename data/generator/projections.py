@@ -136,6 +136,11 @@ def _oblique_mercator(c, origin):
     return f"Rectified_Skew_Orthomorphic_{origin}", c.center_line() | rotation
 
 
+def _south_orientated(c):
+    """Westings and southings are eastings and northings with the other sign."""
+    return "Transverse_Mercator", c.origin() | {"Scale_Factor": -c.number(SCALE)}
+
+
 def _krovak(c, x_scale, rotation):
     return "Krovak", c.center_line() | {
         "Pseudo_Standard_Parallel_1": c.angle(PSEUDO_PARALLEL),
@@ -178,6 +183,7 @@ _METHODS = {
     9805: lambda c: ("Mercator", c.one_parallel()),
     9806: lambda c: ("Cassini", c.origin() | {"Scale_Factor": 1.0}),
     9807: lambda c: ("Transverse_Mercator", c.scaled_origin()),
+    9808: _south_orientated,
     9809: lambda c: ("Double_Stereographic", c.scaled_origin()),
     9810: lambda c: ("Stereographic", c.scaled_origin()),
     9811: _new_zealand_map_grid,
@@ -194,6 +200,7 @@ _METHODS = {
     9834: lambda c: c.spherical("Cylindrical_Equal_Area", c.one_parallel(), None),
     9835: lambda c: ("Cylindrical_Equal_Area", c.one_parallel()),
     9841: lambda c: c.spherical("Mercator", c.on_equator(), SEMI_MAJOR_SPHERE),
+    9842: lambda c: ("Equidistant_Cylindrical_Ellipsoidal", c.on_equator()),
 }
 
 

@@ -27,7 +27,7 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
     """A box around all that the projection can usefully reach."""
     axis, flattening = model.spheroid_of(geogcs).numbers
     parameters = projcs.parameters
-    size = axis * parameters.get("Scale_Factor", 1.0) / metres_per_unit
+    size = axis * abs(parameters.get("Scale_Factor", 1.0)) / metres_per_unit
     x, y = parameters["False_Easting"], parameters["False_Northing"]
     width = height = math.pi
     if projection.name == "Transverse_Mercator":

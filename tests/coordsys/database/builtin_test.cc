@@ -73,6 +73,8 @@ TEST(Builtin, KnownDefinitions) {
       {KX_TYPE_PROJCS, 5514,
        R"(["X_Scale",-1.0],PARAMETER["Y_Scale",1.0],PARAMETER["XY_Plane_Rotation",90.0])"},
       {KX_TYPE_PROJCS, 3857, R"(PARAMETER["Auxiliary_Sphere_Type",0.0])"},
+      // Counts westwards and southwards.
+      {KX_TYPE_PROJCS, 2053, R"(PARAMETER["Scale_Factor",-1.0])"},
       // Neither its geographic system nor its datum has a code in range.
       {KX_TYPE_PROJCS, 2180,
        R"(_CS92",GEOGCS["GCS_ETRF2000_PL",DATUM["D_ETRF2000_PL",SPHEROID["GRS)"},
