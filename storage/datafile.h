@@ -165,6 +165,8 @@ class Datafile {
   // Gives the space of deleted and moved rows back. Rows keep their ids, and cursors read on; the
   // ids of deleted rows above the highest row are given out again.
   virtual HRESULT Compact() { return E_NOTIMPL; }
+  // Whether that would do anything. Needs a lock, but not that for writing.
+  virtual bool NeedsCompaction() { return true; }
 
   // --- Changing fields ---------------------------------------------------------------------------
   // Each succeeds exactly when the change was made, and works while others have the table open. The

@@ -44,6 +44,10 @@ HRESULT Catalog::CompactTable(std::u16string_view name) {
   {
     const ErrorSilencer silencer;
     if (FAILED(tabrinx::OpenDatafile(this, name, OpenMode::kReadWrite, &table))) return S_FALSE;
+    // Most tables have nothing to give back. The write lock would cost each a wait for the disk.
+    TableLockHolder readLock(this, name, LockKind::kRead);
+    if (FAILED(readLock.Acquire()) || !table->NeedsCompaction()) return S_FALSE;
+    readLock.Release();
     if (FAILED(lock.Acquire())) return S_FALSE;
   }
   return table->Compact();

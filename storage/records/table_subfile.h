@@ -108,6 +108,10 @@ class TableSubfile {
   bool Reset(std::span<const uint8_t> tableHeader = {});
   // A Rewrite without the deleted records, if there are any. Rows keep their ids.
   bool Compact();
+  bool NeedsCompaction() const {
+    return m_needsRepair || m_swapIsUnfinished || m_header.freeSpace != 0 ||
+           m_header.version != FileHeader::kCurrentVersion;
+  }
   // Does what a Rewrite has left undone after its deciding step, which every change does first.
   // From then on that Rewrite survives a power cut, and no file under a side name is of any use.
   bool FinishSwap();

@@ -252,11 +252,14 @@ HRESULT TableFiles::CreateSubfile(std::u16string_view field, size_t source) {
   return ReportFileFailure(File::MapLastError(), file.GetPath());
 }
 
-void TableFiles::RemoveLeftovers() {
+bool TableFiles::NeedsCompaction() const {
+  return std::ranges::any_of(m_files, [](const auto& file) { return file->NeedsCompaction(); }) ||
+         !FindLeftovers().empty();
+}
+
+std::vector<std::u16string> TableFiles::FindLeftovers() const {
   std::set<std::u16string> inUse;
   for (const auto& file : m_files) {
-    // Until then the row-offset file under the side name is the table's own.
-    if (!file->FinishSwap()) return;
     const Path& path = file->GetPath();
     for (const Path& each : {path, RowOffsetIndex::PathFor(path), FreeList::PathFor(path)}) {
       inUse.insert(ToLower(each.GetFileName()));
@@ -266,6 +269,15 @@ void TableFiles::RemoveLeftovers() {
   std::erase_if(names, [&](const std::u16string& name) {
     return !CanBeLeftOver(name) || inUse.contains(ToLower(name));
   });
+  return names;
+}
+
+void TableFiles::RemoveLeftovers() {
+  for (const auto& file : m_files) {
+    // Until then the row-offset file under the side name is the table's own.
+    if (!file->FinishSwap()) return;
+  }
+  const std::vector<std::u16string> names = FindLeftovers();
   // After a power cut, an earlier header could miss the sub-files that it lists.
   if (names.empty() || !Main().Sync()) return;
   for (const std::u16string& name : names) File::Remove(Sibling(Main().GetPath(), name));

@@ -60,6 +60,8 @@ class TableFiles {
   // Compacts each table file, and returns the first failure. Then it removes what interrupted
   // changes have left.
   HRESULT Compact();
+  // Whether there is anything of that to do.
+  bool NeedsCompaction() const;
   // Makes the sub-file of a field that the header does not list yet, and waits for the disk. It
   // starts as a copy of table file `source`, or empty for 0.
   HRESULT CreateSubfile(std::u16string_view field, size_t source);
@@ -91,6 +93,7 @@ class TableFiles {
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT ApplyUndo();
+  std::vector<std::u16string> FindLeftovers() const;
 
   std::unique_ptr<TableSubfile> MakeFile(const Path& path) const;
   void TellWhetherTorn(size_t tableFile) const;

@@ -69,6 +69,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT Truncate() override;
   HRESULT Upgrade(int32_t databaseVersion) override;
   HRESULT Compact() override;
+  bool NeedsCompaction() override { return m_files.NeedsCompaction(); }
 
   HRESULT AddField(IField* field) override;
   HRESULT DeleteField(TextView name) override;

@@ -229,6 +229,17 @@ TEST_F(SyncsTest, WhoSyncsForAKilledWriterSyncsTheFolderToo) {
   EXPECT_THAT(Describe(Perform({{kInsert, 4}, {kClose}})), testing::Contains("sync folder"));
 }
 
+TEST_F(SyncsTest, CompactingTheWorkspaceWaitsOnlyForTablesWithFreeSpace) {
+  const auto compact = [&] {
+    return Describe(Record([&] { EXPECT_EQ(m_user.GetCatalog().CompactDatabase(), S_OK); }));
+  };
+  Perform({{kInsert, 4}, {kDelete, 4}, {kClose}, {kQuery}});
+  EXPECT_THAT(compact(), testing::Contains("rename .new.kvttable"));
+  Perform({{kClose}, {kQuery}});
+  const std::vector<DiskCall> calls = Record([&] { m_user.GetCatalog().CompactDatabase(); });
+  EXPECT_EQ(std::ranges::count(calls, m_table + ".unsynced", &DiskCall::name), 0);
+}
+
 // Copying all blocks for each new one would take time in proportion to the square of their number.
 TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
   const auto copiesBlocks = [](const std::vector<DiskCall>& calls) {
