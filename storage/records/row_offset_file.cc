@@ -19,7 +19,7 @@
 // As a rule nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then
 // follows from the number of blocks, as no block is missing between others. Where one is, the
 // staged bitmap is on the disk before the block is written, and the block before the header counts
-// it.
+// it. There 16 blocks come at once.
 
 #include <algorithm>
 #include <array>
@@ -38,6 +38,10 @@ constexpr int64_t kWordSize = sizeof(uint32_t);
 constexpr uint32_t kMaxBlocks = 1 << 21;
 // Of a bitmap for all object ids, with room for spare words.
 constexpr int64_t kMaxBitmapSize = kMaxBlocks / 4;
+// Where adding a block waits for the disk, so many come at once.
+constexpr int32_t kBlocksForWait = 16;
+
+bool HasGaps(const BitSet& blocks) { return blocks.GetSetCount() != blocks.GetSize(); }
 
 std::vector<uint8_t> EncodeBitmap(const BitSet& blocks) {
   const BitSet::Raw raw = blocks.GetRaw();
@@ -211,9 +215,9 @@ std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCou
   return blocks;
 }
 
-// For a writer that died after it had begun to write the new block. That block holds no entry yet
-// and may be incomplete, so it is left out. The bitmap ends the file, but after a power cut that
-// can have grown since.
+// For a writer that died after it had begun to write new blocks. Those hold no entry yet and may be
+// incomplete, so they are left out. The bitmap ends the file, but after a power cut that can have
+// grown since.
 bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
   return FindStagedBitmap(blockCount, /*endsFile=*/true) ||
          (m_mayBeTorn && FindStagedBitmap(blockCount, /*endsFile=*/false));
@@ -223,12 +227,14 @@ bool RowOffsetIndex::FindStagedBitmap(int32_t blockCount, bool endsFile) {
   const int64_t first = PlaceOfOrdinal(blockCount + 1);
   const int64_t last = std::min(m_fileSize - kBitmapHeaderSize, first + kMaxBitmapSize);
   for (int64_t place = first; place <= last; place += BytesPerBlock()) {
-    int64_t end = 0;
-    std::optional<BitSet> staged = ReadBitmap(place, blockCount + 1, &end);
-    if (!staged || (endsFile && end != m_fileSize)) continue;
-    m_blocks = std::move(*staged);
-    m_blocks.Clear(m_blocks.GetSize() - 1);
-    return m_blocks.GetSetCount() == blockCount;
+    for (const int32_t added : {1, kBlocksForWait}) {
+      int64_t end = 0;
+      std::optional<BitSet> staged = ReadBitmap(place, blockCount + added, &end);
+      if (!staged || (endsFile && end != m_fileSize)) continue;
+      m_blocks = std::move(*staged);
+      m_blocks.SetSize(std::max(m_blocks.GetSize() - added, 0));
+      return m_blocks.GetSetCount() == blockCount;
+    }
   }
   return false;
 }
@@ -255,29 +261,31 @@ bool RowOffsetIndex::WriteHeader() {
 }
 
 bool RowOffsetIndex::AddBlock(int32_t block) {
-  const BitSet blocks = WithBlock(block);
+  BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
-  return block == blocks.GetSize() - 1 ? AppendBlock(blocks) : Rewrite(blocks);
+  if (block != blocks.GetSize() - 1) return Rewrite(blocks);
+  // After a power cut, only bitmaps without gaps can be derived, and told from entries.
+  const bool waits = !m_isExpendable && (HasGaps(m_blocks) || HasGaps(blocks));
+  const bool hasRoom = blocks.GetSize() + kBlocksForWait <= int64_t{kMaxBlocks};
+  if (waits && hasRoom) blocks.Grow(kBlocksForWait - 1, /*setNew=*/true);
+  return AppendBlocks(blocks, waits);
 }
 
-bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
+bool RowOffsetIndex::AppendBlocks(const BitSet& blocks, bool waits) {
   const std::vector<uint8_t> bitmap = EncodeBitmap(blocks);
   const int64_t blockPlace = PlaceOfOrdinal(m_blocks.GetSetCount());
-  const int64_t bitmapPlace = blockPlace + BytesPerBlock();
+  const int64_t bitmapPlace = PlaceOfOrdinal(blocks.GetSetCount());
   const int64_t end = bitmapPlace + std::ssize(bitmap);
 
   // As a rule the bitmap is staged at its final place. Where the old one reaches that far, it goes
   // whole blocks further, clear of the old one and of the final place.
   const int64_t oldSize = kBitmapHeaderSize + BitSet::WordsFor(m_blocks.GetSize()) * kWordSize;
-  const bool overlaps = m_fileSize > bitmapPlace && oldSize > BytesPerBlock();
+  const bool overlaps = m_fileSize > bitmapPlace && oldSize > bitmapPlace - blockPlace;
   const int64_t blocksFurther = overlaps ? std::ssize(bitmap) / BytesPerBlock() + 1 : 0;
   const int64_t stagingPlace = bitmapPlace + blocksFurther * BytesPerBlock();
   const int64_t stagingEnd = stagingPlace + std::ssize(bitmap);
 
-  // After a power cut, only bitmaps without gaps can be derived, and told from entries.
-  const auto hasGaps = [](const BitSet& set) { return set.GetSetCount() != set.GetSize(); };
-  const bool waits = !m_isExpendable && (hasGaps(m_blocks) || hasGaps(blocks));
   const bool staged = Check(
       m_file.Reserve(blockPlace, stagingEnd - blockPlace) && m_file.WriteAt(stagingPlace, bitmap) &&
       (m_fileSize <= stagingEnd || m_file.SetLength(stagingEnd)) && (!waits || m_file.Flush()));
@@ -288,7 +296,7 @@ bool RowOffsetIndex::AppendBlock(const BitSet& blocks) {
   m_fileSize = stagingEnd;
 
   m_bitmapDisplaced = true;
-  if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(BytesPerBlock())) &&
+  if (!Check(m_file.WriteAt(blockPlace, std::vector<uint8_t>(bitmapPlace - blockPlace)) &&
              (!overlaps || m_file.WriteAt(bitmapPlace, bitmap)) && (!waits || m_file.Flush())) ||
       !WriteCounts(m_file, blocks.GetSetCount(), m_entryCount)) {
     return false;

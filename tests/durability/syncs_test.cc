@@ -248,8 +248,9 @@ TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
     });
   };
   EXPECT_FALSE(copiesBlocks(Perform({{kInsertAtKey, 5000}, {kDelete, 3}, {kInsertAtKey, 6200}})));
-  EXPECT_THAT(Describe(Perform({{kInsertAtKey, 7200}})),
+  EXPECT_THAT(Describe(Perform({{kInsertAtKey, 25000}})),
               ElementsAre("write", "sync .kvttablx", "write", "sync .kvttablx", "write"));
+  EXPECT_THAT(Describe(Perform({{kInsertAtKey, 26000}})), ElementsAre("write"));
   EXPECT_FALSE(copiesBlocks(Perform({{kCompact}})));
 }
 
