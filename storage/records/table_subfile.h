@@ -231,6 +231,7 @@ class TableSubfile {
   void FreeSpaceNow(FreeBlock block);
   bool MarkFreeSpace(FreeBlock block);
   bool BlankFreeSpace(FreeBlock block);
+  bool WipeMarks(std::span<const FreeBlock> blocks);
   bool SettleRows();
   void HoldBack(FreeBlock block);
   std::vector<FreeBlock> TakeHeldBack();

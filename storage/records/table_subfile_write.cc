@@ -314,7 +314,8 @@ std::optional<FreeBlock> TableSubfile::FindSpaceAcrossPages(FreeBlock block, int
     if (place.size < size || !ShowsLostPages(place.position, size)) continue;
     const FreeBlock front{block.position, gap};
     if (!MarkAsChanging() || !BlankFreeSpace(front)) return std::nullopt;
-    ListFreeSpace(front);
+    // Until that is on the disk, a power cut can leave something older there.
+    HoldBack({front.position, front.size, /*isMarked=*/true});
     return place;
   }
   HoldBack({block.position, block.size, /*isMarked=*/true});
@@ -430,6 +431,15 @@ bool TableSubfile::BlankFreeSpace(FreeBlock block) {
   return true;
 }
 
+// For blocks that have become parts of a longer one. A list that is older than that offers them
+// still, and only the marks tell that they are no blocks of their own.
+bool TableSubfile::WipeMarks(std::span<const FreeBlock> blocks) {
+  constexpr std::array<uint8_t, sizeof(int32_t)> kNoMark = {kBlank, kBlank, kBlank, kBlank};
+  return std::ranges::all_of(blocks, [&](FreeBlock block) {
+    return m_records.WriteUnused(block.position, std::ssize(kNoMark), {kNoMark});
+  });
+}
+
 // Until the entries are on the disk, a power cut can bring back the row that the record held.
 void TableSubfile::HoldBack(FreeBlock block) {
   if (block.size < kMinListedSize) return;
@@ -484,7 +494,10 @@ bool TableSubfile::MarkHeldBack() {
   blocks.insert(blocks.end(), listed.begin(), listed.end());
   TakeGaps(&blocks);
   if (!MarkAsChanging()) return false;
+  auto part = blocks.cbegin();
   for (const FreeBlock block : JoinNeighbours(blocks)) {
+    const auto firstPart = part;
+    while (part != blocks.cend() && part->position < block.position + block.size) ++part;
     // Those that were listed as they are have their marks. To write all of them again could take a
     // thousand times as long as the changes themselves.
     if (std::ranges::binary_search(listed, block, ComesBefore)) {
@@ -496,6 +509,7 @@ bool TableSubfile::MarkHeldBack() {
     const bool isBlanked = block.size <= 4 * releasedSize && blankSize < kMaxSpaceHeldBack;
     if (isBlanked) blankSize += block.size;
     if (!(isBlanked ? BlankFreeSpace(block) : MarkFreeSpace(block))) return FailInDataFile();
+    if (!isBlanked && !WipeMarks({firstPart + 1, part})) return FailInDataFile();
     m_heldBack.push_back({block.position, block.size, /*isMarked=*/true});
     m_heldBackSize += block.size;
   }
