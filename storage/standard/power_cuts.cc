@@ -39,7 +39,9 @@ HRESULT StandardDatafile::JoinNote() {
   const std::vector<Path> files = m_files.ListDataFiles();
   m_note = UnsyncedNote(m_path);
   UnsyncedNote::Answer answer = m_note.Join(files);
-  if (answer == UnsyncedNote::Answer::kPowerCut) {
+  // A note that can be read and not written tells of the power cut all the same.
+  const bool isTorn = m_mayBeTorn && answer == UnsyncedNote::Answer::kFailed;
+  if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
     // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
     m_files.SetOrdersWrites(false);
     RETURN_IF_FAILED(RepairContents());
