@@ -15,7 +15,7 @@ namespace tabrinx {
 struct FreeBlock {
   int64_t position = 0;
   int32_t size = 0;
-  // For those that a TableSubfile holds back: the data file says already that it is free.
+  // For those that a FreeSpace holds back: the data file says already that it is free.
   bool isMarked = false;
 };
 

@@ -114,7 +114,7 @@ bool TableSubfile::ChooseOffsetFile() {
 void TableSubfile::Close() {
   if (!m_open) return;
   WriteHeaders();
-  TakeHeldBack();
+  m_space.ForgetHeldBack();
   m_records.Close();
   m_offsets.Close();
   m_open = m_loaded = false;
@@ -161,7 +161,7 @@ bool TableSubfile::Load() {
     FileHeader header;
     if (!m_records.Reload(&header)) return FailInDataFile();
     // The blocks were in another file.
-    if (m_records.TakeWasReplaced()) TakeHeldBack();
+    if (m_records.TakeWasReplaced()) m_space.ForgetHeldBack();
     m_swapIsUnfinished = header.version == FileHeader::kVersionDuringSwap;
     if (m_swapIsUnfinished) header.version = FileHeader::kCurrentVersion;
     const bool readable =

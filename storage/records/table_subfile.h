@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "storage/records/free_list.h"
+#include "storage/records/free_space.h"
 #include "storage/records/record_file.h"
 #include "storage/records/row_offset_index.h"
 #include "storage/records/subfile_mode.h"
@@ -78,7 +78,7 @@ class TableSubfile {
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
   // Old records stay as they are until no entry on the disk can point to them. What is still held
   // back when the table is closed is lost until it is compacted.
-  bool HoldsSpaceBack() const { return !m_heldBack.empty(); }
+  bool HoldsSpaceBack() const { return m_space.HoldsBack(); }
   // Together these give their space back for new ones. Both need the write lock, the first comes
   // after a Sync(), and the second after a SyncDataFile().
   bool MarkHeldBack();
@@ -206,6 +206,7 @@ class TableSubfile {
   bool Repair();
   bool DropRow(int32_t objectId);
   bool Revive(const Record& record);
+  bool IsLost(const Record& record);
   bool HideLostRows();
   bool FindTornEntries(std::set<int32_t>* lost);
   template <class Visit>
@@ -213,37 +214,17 @@ class TableSubfile {
   bool UpgradeVersion2();
 
   // table_subfile_write.cc: where records go.
-  FreeList& GetFreeList();
   bool Fits(int64_t position, size_t dataSize) const;
   bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
-  std::optional<FreeBlock> FindSpace(int32_t size);
-  std::optional<FreeBlock> FindSpaceAcrossPages(FreeBlock block, int32_t size);
-  bool ShowsLostPages(int64_t position, int64_t size);
-  bool HasLostPages(int64_t position, int64_t size);
-  bool HasBlankPageStart(int64_t page);
   bool SwitchTableHeader(Record record);
   bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
   bool CanOverwrite(Record old, size_t dataSize) const;
   bool Overwrite(int32_t objectId, Record old, std::span<const uint8_t> data);
   void NoteStored(Record record);
   bool SyncNewRecord();
-  void FreeSpace(Record record);
-  void FreeSpaceNow(FreeBlock block);
-  bool MarkFreeSpace(FreeBlock block);
-  bool BlankFreeSpace(FreeBlock block);
-  bool WipeMarks(std::span<const FreeBlock> blocks);
+  void FreeRecord(Record record);
   bool SettleRows();
-  void HoldBack(FreeBlock block);
-  std::vector<FreeBlock> TakeHeldBack();
-  std::vector<FreeBlock> TakeUnusedHeldBack();
   bool ReleaseSpace();
-  void KeepRest(FreeBlock rest, bool isBlank);
-  bool IsBlank(FreeBlock block);
-  bool IsFree(FreeBlock block);
-  std::vector<FreeBlock> TakeListedSpace(std::span<const FreeBlock> released);
-  void TakeGaps(std::vector<FreeBlock>* blocks);
-  void ListFreeSpace(FreeBlock block);
-  bool IsLost(const Record& record);
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;
@@ -260,7 +241,6 @@ class TableSubfile {
 
   RecordFile m_records;
   RowOffsetIndex m_offsets;
-  std::optional<FreeList> m_freeList;  // only within a run of changes
   bool m_ordersWrites = false;
   bool m_mayBeTorn = false;
   bool m_hasEmptyRecords = false;
@@ -269,12 +249,10 @@ class TableSubfile {
   int64_t m_syncedSize = 0;  // while m_mayBeTorn
   // Nobody else can know the files yet, and no power cut need leave anything of them.
   bool m_isExpendable = false;
-  // Old records to which the entries on the disk may still point.
-  std::vector<FreeBlock> m_heldBack;
-  int64_t m_heldBackSize = 0;
 
   // Always true to the records; the header in the file catches up in WriteHeaders().
   FileHeader m_header;
+  FreeSpace m_space{m_path, m_records, m_header};
   int64_t m_storedFileSize = 0;
   bool m_open = false;
   bool m_loaded = false;  // false after a failure, until a Refresh() succeeds

@@ -27,8 +27,7 @@ bool TableSubfile::BeginChange() {
     return false;
   }
   if (m_header.version >= FileHeader::kCurrentVersion && m_header.freeSpace > 0 &&
-      GetFreeList().IsOfNewerFormat()) {
-    m_freeList.reset();
+      !m_space.OpenList()) {
     return Fail(kFileOtherError);
   }
   m_changing = true;
@@ -46,8 +45,7 @@ bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
   const bool rowsSettled = SettleRows();
   m_changing = false;
-  const bool listSettled = !m_freeList || m_freeList->Close();
-  m_freeList.reset();
+  const bool listSettled = m_space.CloseList();
   // Whichever of the last two writes makes the lengths agree is the last of all.
   m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
              (listSettled || Fail(kFileWriteFailed)) &&
@@ -55,7 +53,7 @@ bool TableSubfile::WriteHeaders() {
               FailInDataFile());
   // After a failure the files are as after a kill. Nothing is tried again: the lock may be gone.
   m_storedFileSize = m_header.fileSize;
-  if (!m_loaded) TakeHeldBack();
+  if (!m_loaded) m_space.ForgetHeldBack();
   return m_loaded;
 }
 
@@ -73,7 +71,7 @@ bool TableSubfile::Sync() {
 // After a power cut, a record can have lost any of its pages.
 bool TableSubfile::IsLost(const Record& record) {
   if (!m_mayBeTorn) return false;
-  if (HasLostPages(record.position, EndOf(record) - record.position)) return true;
+  if (m_space.HasLostPages(record.position, EndOf(record) - record.position)) return true;
   if (EndOf(record) <= m_syncedSize) return false;
   // The part of a page behind the last record that was stored is zeros.
   if (record.length == 0 && !m_hasEmptyRecords) return true;
@@ -239,7 +237,7 @@ bool TableSubfile::UpgradeVersion2() {
     const int64_t position = LoadLittleEndian<int64_t>(entry + sizeof(int64_t));
     int32_t length = 0;
     if (ProbeRecord(position, &length) != Probe::kDeleted) continue;
-    ListFreeSpace({position, length + m_header.RecordHeaderLength()});
+    m_space.List({position, length + m_header.RecordHeaderLength()});
   }
   return true;
 }
