@@ -121,6 +121,20 @@ TEST(Oblique, PlacesPublishedPoints) {
        {172.739194, -34.444066},
        {2487100.638 - 2510000, 6751049.719 - 6023150},
        0.1},
+      // Its standard's series at the corners of the country, worked to 40 digits: the last digit of
+      // each coefficient counts.
+      {kNewZealand,
+       Origin({173, -41}),
+       kInternational,
+       {178, -34},
+       {463399.355744026, 764386.423971088},
+       1e-6},
+      {kNewZealand,
+       Origin({173, -41}),
+       kInternational,
+       {166, -47},
+       {-532196.907396800, -689344.233825591},
+       1e-6},
   };
   for (const auto& row : rows) {
     EXPECT_TRUE(IsNear(TestMap(row.projection, row.parameters, row.figure).Forward(row.place),

@@ -126,6 +126,29 @@ TEST(WorldMaps, PlaceKnownPoints) {
   EXPECT_TRUE(IsNear(sinusoidal.Forward({-75, -50}), {1075471.5, -5540628.0}, 0.1));
 }
 
+TEST(Robinson, KeepsToEveryRowOfItsTables) {
+  const struct {
+    double length, druMelLength, distance;
+  } rows[] = {{1.0, 0.9858, 0.0},       {0.9986, 0.9844, 0.062},  {0.9954, 0.9813, 0.124},
+              {0.99, 0.9759, 0.186},    {0.9822, 0.9682, 0.248},  {0.973, 0.9591, 0.31},
+              {0.96, 0.9463, 0.372},    {0.9427, 0.9293, 0.434},  {0.9216, 0.9085, 0.4958},
+              {0.8962, 0.8835, 0.5571}, {0.8679, 0.8556, 0.6176}, {0.835, 0.8231, 0.6769},
+              {0.7986, 0.7872, 0.7346}, {0.7597, 0.7489, 0.7903}, {0.7186, 0.7084, 0.8435},
+              {0.6732, 0.6636, 0.8936}, {0.6213, 0.6125, 0.9394}, {0.5722, 0.5641, 0.9761},
+              {0.5322, 0.5246, 1.0}};
+  const TestMap robinson("Robinson", kGreenwich, kUnitSphere);
+  const TestMap druMel("Robinson_DRU_MEL", kGreenwich, kUnitSphere);
+  double latitude = 0;
+  for (const auto& [length, druMelLength, distance] : rows) {
+    const Pair place = {180, latitude};
+    const Pair onRobinson = {0.8487 * kPi * length, 0.8487 * 0.5072 * kPi * distance};
+    EXPECT_TRUE(IsNear(robinson.Forward(place), onRobinson, 1e-14)) << latitude;
+    const Pair onDruMel = {kPi * druMelLength, kHalfPi * distance};
+    EXPECT_TRUE(IsNear(druMel.Forward(place), onDruMel, 1e-14)) << latitude;
+    latitude += 5;
+  }
+}
+
 TEST(WorldMaps, ChooseTheirSphereForAnEllipsoid) {
   constexpr double kMinorAxis = 6356752.314245;
   constexpr double kAuthalicRadius = 6371007.180918;

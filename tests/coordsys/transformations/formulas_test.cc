@@ -143,6 +143,12 @@ TEST(HeightOffsets, ApplyTheFactorsInTheirOwnOrder) {
   EXPECT_NEAR(height, 472.69, 0.002);
   EXPECT_NEAR(convert(slope->inverse, swiss, 1, height), 473, 1e-12);
 
+  // A plane that rises eastwards does so along the parallel of the point.
+  Values eastwards = {};
+  eastwards[KX_SLOT_INCLINATION_EAST] = 1e-6;
+  EXPECT_NEAR(convert(slope->forward, eastwards, 1, 0, 90),
+              1e-6 * kWgs84.a * kHalfPi * std::cos((47 + 20 / 60.0) * kRadiansPerDegree), 1e-12);
+
   Values pacific = swiss;
   swiss[KX_SLOT_LONGITUDE_OF_EVALUATION] = 10 * kRadiansPerDegree;
   pacific[KX_SLOT_LONGITUDE_OF_EVALUATION] = 179 * kRadiansPerDegree;

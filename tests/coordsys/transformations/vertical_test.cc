@@ -117,6 +117,47 @@ TEST_F(Vertical, TheEgm96SplineWidensItsCellsByRegion) {
   EXPECT_NEAR(older.Rise(22.5, 5), 20 + 10 * kAtAQuarter, 1e-9);
 }
 
+// Where the geoid is rough, the spline's cells are half a degree wide.
+TEST_F(Vertical, TheEgm96SplineKnowsEveryRoughRegion) {
+  const struct {
+    double south, north, west, east;
+  } regions[] = {{74.5, 75.5, 273.5, 280},   {66.5, 67.5, 293.5, 295},   {62.5, 64, 133, 136.5},
+                 {60.5, 61.5, 208.5, 210},   {60.5, 61, 219, 220.5},     {51, 53, 172, 174.5},
+                 {52, 53, 192.5, 194},       {51, 52, 188.5, 191},       {50, 52, 178, 182.5},
+                 {43, 46, 148, 153.5},       {43, 45, 84, 89.5},         {40, 41, 70.5, 72},
+                 {36.5, 37, 78.5, 79},       {36, 37, 348, 349.5},       {35, 36, 171, 172.5},
+                 {34, 35, 140.5, 142},       {29.5, 31, 78.5, 81},       {28.5, 30, 81.5, 83},
+                 {26.5, 30, 142, 143.5},     {26, 29, 91.5, 96},         {27.5, 29, 84, 86.5},
+                 {28, 29, 342.5, 344},       {26.5, 28, 88.5, 90},       {25, 26, 189, 190.5},
+                 {23, 24, 195, 196.5},       {21, 21.5, 204, 204.5},     {20, 21, 283.5, 288},
+                 {18.5, 20.5, 204, 205.5},   {18, 20, 291, 296.5},       {17, 18, 298, 299.5},
+                 {15, 16, 122, 123.5},       {12, 14, 144.5, 147},       {11, 12, 141.5, 144},
+                 {9.5, 11.5, 125, 127.5},    {10, 11, 286, 287.5},       {6, 9.5, 287, 289.5},
+                 {5, 7, 124, 128.5},         {-1, 1, 125, 128.5},        {-3, -1.5, 281, 282.5},
+                 {-7, -5, 150.5, 155},       {-8, -7, 107, 108.5},       {-9, -7, 147, 149.5},
+                 {-11, -10, 161.5, 163},     {-14.5, -13.5, 166, 167.5}, {-18.5, -17, 186.5, 188},
+                 {-20.5, -20, 168, 169.5},   {-23, -20, 184.5, 187},     {-27, -24, 288, 290.5},
+                 {-53, -52, 312, 313.5},     {-56, -55, 333, 334.5},     {-61.5, -60, 312.5, 317},
+                 {-61.5, -60.5, 300.5, 303}, {-73, -72, 24.5, 26}};
+  const std::string method = "EGM96_Natural_Spline";
+  const Surface longitude = [](double lon, double) { return -lon; };
+  const auto grid =
+      Loaded(method, VerticalFile(method, true, longitude, {0, -90, 0.25, 1441, 721}));
+  const auto isRoughEastOf = [&grid](double lon, double lat) {
+    constexpr double kAQuarterIntoTheCell = 0.125, kRise = 0.5 * 0.15625;
+    return std::fabs(grid.Rise(lon + kAQuarterIntoTheCell, lat) - (lon + kRise)) < 1e-6;
+  };
+  for (const auto& [south, north, west, east] : regions) {
+    SCOPED_TRACE(testing::Message() << south << " to " << north << ", " << west << " to " << east);
+    EXPECT_TRUE(isRoughEastOf(west, south + 0.1));
+    EXPECT_TRUE(isRoughEastOf(east - 0.5, north - 0.1));
+    EXPECT_FALSE(isRoughEastOf(west - 0.5, south + 0.1));
+    EXPECT_FALSE(isRoughEastOf(west, south - 0.1));
+    EXPECT_FALSE(isRoughEastOf(east, north - 0.1));
+    EXPECT_FALSE(isRoughEastOf(west, north + 0.1));
+  }
+}
+
 TEST_F(Vertical, WritesBackTheSameBytesAndAClippedGridThatLoads) {
   const std::pair<std::string, const kx_vgrid_format*> formats[] = {
       {"EGM84", &kEgm84Format}, {"EGM96", &kEgm96Format},     {"GEOID", &kGeoidFormat},
