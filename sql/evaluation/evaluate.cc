@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "platform/ole_date.h"
@@ -24,15 +25,16 @@ double Magnitude(const SqlNode& node) {
   return node.dataType == dataTypeDatetime ? DateToElapsedDays(node.value) : node.value;
 }
 
-// A whole second that a sum misses by its rounding, as a literal gives it. Otherwise a date that
-// was moved by an hour would equal no other, nor be in a group with them.
-double RoundToNearSecond(double elapsedDays) {
-  constexpr double kSecondsPerDay = 86400;
-  constexpr double kTolerance = 1e-4;
-  const double day = std::floor(elapsedDays);
-  const double seconds = (elapsedDays - day) * kSecondsPerDay;
-  const double whole = std::round(seconds);
-  return std::abs(seconds - whole) < kTolerance ? day + whole / kSecondsPerDay : elapsedDays;
+// A date that was computed. Where only rounding keeps it from a whole second, it becomes the number
+// that a literal of this second has: otherwise a date that was moved by an hour would equal no
+// other, nor be in one group with them.
+double ComputedDate(double elapsedDays) {
+  constexpr double kRoundingInDays = 1e-4 / 86400;
+  const double date = ElapsedDaysToDate(elapsedDays);
+  const std::optional<std::tm> time = ConvertDateToTm(date);
+  const std::optional<double> literal = time ? ConvertTmToDate(*time) : std::nullopt;
+  return literal && std::abs(DateToElapsedDays(*literal) - elapsedDays) < kRoundingInDays ? *literal
+                                                                                          : date;
 }
 
 std::u16string_view InUpperCase(std::u16string_view text, std::u16string& buffer) {
@@ -126,8 +128,7 @@ bool SqlNodeExpression::Evaluate(SqlColumnRefs* columnRefs) {
     case OP_ADD:
     case OP_SUB: {
       const double result = opCode == OP_ADD ? a + b : a - b;
-      SetNumber(dataType == dataTypeDatetime ? ElapsedDaysToDate(RoundToNearSecond(result))
-                                             : result);
+      SetNumber(dataType == dataTypeDatetime ? ComputedDate(result) : result);
       return true;
     }
     case OP_MUL:

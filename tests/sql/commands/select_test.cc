@@ -86,6 +86,8 @@ TEST_F(SelectTest, DescribesItsResult) {
   EXPECT_EQ(Columns("SELECT a + 1 n, d + 1 later, UPPER(s) big FROM t"), "n:3,later:5,big:4,");
   EXPECT_EQ(Columns("SELECT MAX(a) n, MIN(d) early, MAX(s) m FROM t"), "n:3,early:5,m:4,");
   EXPECT_EQ(Columns("SELECT * FROM u"), "k:1,s:4,") << "the table's own fields were renamed";
+  EXPECT_EQ(Columns("SELECT id, id FROM t"), "id:6,id:1,");
+  EXPECT_EQ(Columns("SELECT id FROM t"), "id:6,") << "the table's own field changed its type";
 }
 
 TEST_F(SelectTest, HoldsLocksAndTableOnlyWhileItNeedsThem) {
@@ -211,12 +213,20 @@ TEST_F(SelectTest, TimeRunsForwardOnEarlyDays) {
 }
 
 TEST_F(SelectTest, ADateThatWasMovedByHoursIsAsIfItHadBeenWrittenSo) {
-  Given({"CREATE TABLE h (id OBJECTID, w DATE)",
-         "INSERT INTO h (w) VALUES (TIMESTAMP '2024-05-01 08:20:07')",
-         "INSERT INTO h (w) VALUES (TIMESTAMP '2024-05-01 14:20:07')"});
-  for (int hour = 0; hour < 6; ++hour) Given({"UPDATE h SET w = w + 1 / 24 WHERE id = 1"});
-  ExpectAnswers({{"SELECT w, COUNT(*) FROM h GROUP BY w", "5/1/2024 2:20:07 PM|2"},
-                 {"SELECT id FROM h WHERE w = TIMESTAMP '2024-05-01 14:20:07'", "1;2"}});
+  Given({"CREATE TABLE h (id OBJECTID, w DATE, isMoved INTEGER)"});
+  for (const std::string day :
+       {"0150-03-01", "1850-06-15", "1899-12-30", "2024-05-01", "9998-12-31"}) {
+    for (const char* minute : {":20:07", ":59:59"}) {
+      Given({"INSERT INTO h (w, isMoved) VALUES (TIMESTAMP '" + day + " 08" + minute + "', 1)",
+             "INSERT INTO h (w, isMoved) VALUES (TIMESTAMP '" + day + " 14" + minute + "', 0)"});
+    }
+  }
+  for (int hour = 0; hour < 6; ++hour) Given({"UPDATE h SET w = w + 1 / 24 WHERE isMoved = 1"});
+  ExpectAnswers({{"SELECT COUNT(*) FROM h GROUP BY w", "2;2;2;2;2;2;2;2;2;2"}});
+  for (int hour = 0; hour < 6; ++hour) Given({"UPDATE h SET w = w - 1 / 24 WHERE isMoved = 0"});
+  Given({"UPDATE h SET w = w - 0.25 WHERE isMoved = 1"});
+  ExpectAnswers({{"SELECT COUNT(*) FROM h GROUP BY w", "2;2;2;2;2;2;2;2;2;2"},
+                 {"SELECT id FROM h WHERE w + 0.001 / 86400 <= w", ""}});
 }
 
 TEST_F(SelectTest, NamesTheItemThatCannotBeComputed) {
@@ -322,6 +332,8 @@ TEST_F(SelectTest, Groups) {
       {"SELECT s, MAX(id) m FROM t GROUP BY s ORDER BY m DESC", "ab|5;NULL|4;a|3;B|2;b|1"},
       {"SELECT a, COUNT(*) FROM t GROUP BY a HAVING count(*) > 1 OR a < 0", "2|2;-3|1"},
       {"SELECT a FROM t GROUP BY a HAVING a IN (SELECT k FROM u)", "2"},
+      {"SELECT a, COUNT(*) FROM t GROUP BY a HAVING CASE WHEN a = 1 THEN 0 ELSE COUNT(*) END = 2",
+       "2|2"},
       {"SELECT COUNT(*) FROM t HAVING COUNT(*) > 5", ""},
       {"SELECT COUNT(*) FROM nothing", "0"},
       {"SELECT COUNT(k), MAX(k) FROM u WHERE k > 100", "0|NULL"},
@@ -517,6 +529,7 @@ TEST_F(SelectTest, RunsSubqueries) {
       {"SELECT id FROM t WHERE d = (SELECT MIN(d) FROM t)", "2"},
       {"SELECT k FROM u WHERE NOT k > (SELECT MAX(k) FROM nothing)", ""},
       {"SELECT k FROM u WHERE k = COALESCE((SELECT k FROM nothing), 7)", "7"},
+      {"SELECT k FROM u WHERE CASE WHEN k = 2 THEN 0 ELSE (SELECT MAX(a) FROM t) END = 2", "7"},
       {"SELECT k FROM u WHERE EXISTS (SELECT * FROM t WHERE a = 1)", "2;7"},
       {"SELECT k FROM u WHERE NOT EXISTS (SELECT * FROM nothing)", "2;7"},
       {"SELECT k FROM u WHERE EXISTS (SELECT COUNT(*) FROM t GROUP BY a HAVING COUNT(*) > 2)", ""},
