@@ -27,7 +27,7 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
     """A box around all that the projection can usefully reach."""
     axis, flattening = model.spheroid_of(geogcs).numbers
     parameters = projcs.parameters
-    size = axis * abs(parameters.get("Scale_Factor", 1.0)) / metres_per_unit
+    size = axis * parameters.get("Scale_Factor", 1.0) / metres_per_unit
     x, y = parameters["False_Easting"], parameters["False_Northing"]
     width = height = math.pi
     if projection.name == "Transverse_Mercator":
@@ -40,7 +40,7 @@ def _domain(model, projcs, geogcs, projection, metres_per_unit):
     def outwards(value, side):
         return float(side * (math.ceil(side * value / DOMAIN_STEP) + 1) * DOMAIN_STEP)
 
-    axes = ((x, width * size), (y, height * size))
+    axes = ((x, width * abs(size)), (y, height * abs(size)))
     return [outwards(middle + side * reach, side) for side in (-1, 1) for middle, reach in axes]
 
 

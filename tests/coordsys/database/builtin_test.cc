@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <GeographicLib/TransverseMercator.hpp>
 #include <cmath>
 #include <string>
 
@@ -12,6 +13,7 @@
 #include "coordsys/database/object_codes.h"
 #include "coordsys/geodesy/angles.h"
 #include "coordsys/objects/builtin_units.h"
+#include "coordsys/objects/systems/projection_driver.h"
 #include "coordsys/runtime/code_ranges.h"
 #include "coordsys/runtime/names.h"
 
@@ -73,8 +75,6 @@ TEST(Builtin, KnownDefinitions) {
       {KX_TYPE_PROJCS, 5514,
        R"(["X_Scale",-1.0],PARAMETER["Y_Scale",1.0],PARAMETER["XY_Plane_Rotation",90.0])"},
       {KX_TYPE_PROJCS, 3857, R"(PARAMETER["Auxiliary_Sphere_Type",0.0])"},
-      // Counts westwards and southwards.
-      {KX_TYPE_PROJCS, 2053, R"(PARAMETER["Scale_Factor",-1.0])"},
       // Neither its geographic system nor its datum has a code in range.
       {KX_TYPE_PROJCS, 2180,
        R"(_CS92",GEOGCS["GCS_ETRF2000_PL",DATUM["D_ETRF2000_PL",SPHEROID["GRS)"},
@@ -203,7 +203,51 @@ TEST(Builtin, TransverseMercatorZonesLieNearTheirAreaOfUse) {
   });
 }
 
+// Their grids count westwards and southwards from the origin.
+TEST(Builtin, SouthernAfricanGridsAgreeWithGeographicLib) {
+  constexpr double kGermanLegalMetre = 1.0000135965;
+  const struct {
+    int firstCode, lastCode, codeStep;
+    double firstMeridian, originLatitude;
+    double axis, inverseFlattening, metresPerUnit;
+  } families[] = {
+      {2046, 2055, 1, 15, 0, 6378137, 298.257223563, 1},
+      {22275, 22293, 2, 15, 0, 6378249.145, 293.4663077, 1},
+      {29371, 29385, 2, 11, -22, 6377397.155 * kGermanLegalMetre, 299.1528128, kGermanLegalMetre},
+  };
+  for (const auto& family : families) {
+    const GeographicLib::TransverseMercator yardstick(family.axis, 1 / family.inverseFlattening, 1);
+    double unused, originNorthing;
+    yardstick.Forward(0, family.originLatitude, 0, unused, originNorthing);
+    double meridian = family.firstMeridian;
+    for (int code = family.firstCode; code <= family.lastCode; code += family.codeStep) {
+      SCOPED_TRACE(code);
+      const OwnedObject system(kx_factory_projcs(code));
+      ASSERT_TRUE(system);
+      for (const auto& [lon, lat] : {std::pair{meridian - 1.4, -34.8}, {meridian + 0.9, -17.3}}) {
+        double easting, northing;
+        yardstick.Forward(meridian, lat, lon, easting, northing);
+        double point[] = {lon, lat};
+        ASSERT_EQ(kx_projcs_geog_to_proj(system.get(), 1, point), 1);
+        EXPECT_NEAR(point[0], -easting / family.metresPerUnit, 1e-3);
+        EXPECT_NEAR(point[1], (originNorthing - northing) / family.metresPerUnit, 1e-3);
+        ASSERT_EQ(kx_projcs_proj_to_geog(system.get(), 1, point), 1);
+        EXPECT_NEAR(point[0], lon, 1e-10);
+        EXPECT_NEAR(point[1], lat, 1e-10);
+      }
+      meridian += 2;
+    }
+  }
+  // The worked example of EPSG Guidance Note 7-2.
+  double point[] = {28 + 16 / 60.0 + 57.479 / 3600, -(25 + 43 / 60.0 + 55.302 / 3600)};
+  const OwnedObject lo29(kx_factory_projcs(2053));
+  ASSERT_EQ(kx_projcs_geog_to_proj(lo29.get(), 1, point), 1);
+  EXPECT_NEAR(point[0], 71984.48, 0.01);
+  EXPECT_NEAR(point[1], 2847342.74, 0.01);
+}
+
 TEST(Builtin, EveryFormerCodeBuildsItsSuccessor) {
+  EXPECT_EQ(kx_object_code(Build(KX_TYPE_PROJCS, 32663).get()), 4087);
   for (const uint32_t kind : {KX_TYPE_GEOGCS, KX_TYPE_PROJCS, KX_TYPE_VERTCS, KX_TYPE_LINUNIT}) {
     ForEachRecord(kind, KX_RECORD_CHANGE, [&](const kx_dbrec& record) {
       const auto object = Build(kind, record.values.change.old_code);
