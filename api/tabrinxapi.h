@@ -36,8 +36,9 @@
 // Threads and processes. One object belongs to one thread at a time. Any number of threads and
 // processes may have one folder open, each through objects of its own. A table has either readers
 // or one writer among processes; the one who comes second gets kLockConflict and may try again. The
-// threads of one process are never in each other's way, so a thread that reads a value, changes it
-// and writes it back can undo another's change: see Table::SetWriteLock.
+// threads of one process do not lock each other out, so a thread that reads a value, changes it and
+// writes it back can undo another's change: see Table::SetWriteLock. They share a table's load-only
+// mode, which refuses some of their updates: see Table::LoadOnlyMode.
 // A process with an open Cartovault must not fork without exec.
 //
 // Durability. A write that returned 0 survives the death of the process. What a power cut can take
@@ -801,13 +802,14 @@ class TABRINX_EXPORT Table {
   int Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
              EnumRows& rows);
   // Searches only among the rows whose shapes have envelopes that meet `envelope`, unless that is
-  // empty.
+  // empty or the table has no geometry field.
   // The stored, rounded coordinates count: widen it by a resolution to be sure of those on its
   // edge. Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
-  // Binds `row` to a new row: each field has its default, else null, else the zero of its type.
+  // Binds `row` to a new row: each field has its default, else null, else the zero of its type. The
+  // fields are those that this process saw last. Where another one may add some, call GetFields first.
   int CreateRowObject(Row& row);
 
   // Each of these three takes a Row of this table (else kInvalidArgument), from CreateRowObject or
@@ -843,7 +845,11 @@ class TABRINX_EXPORT Table {
   int FreeWriteLock();
 
   // While it is on, writes do not keep the indexes up and searches do not use them; switching it
-  // off builds them anew. For loading many rows.
+  // off builds them anew. For loading many rows. The mode is the table's: it holds for all threads of
+  // this process, and any of them can end it.
+  //
+  // Every failure is a kFailure. While another process uses the table, a record has the code
+  // kLockConflict.
   //
   // A feature class that was made without grid sizes gets its spatial index only when this mode
   // ends, never from Insert alone. To index one that is filled already, switch it on and off.

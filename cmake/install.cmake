@@ -18,6 +18,13 @@ install(FILES ${CMAKE_CURRENT_BINARY_DIR}/tabrinx.pc DESTINATION ${CMAKE_INSTALL
 # The pages and examples that the public header names, in the folders in which it names them.
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/docs ${PROJECT_SOURCE_DIR}/examples
         DESTINATION ${CMAKE_INSTALL_DATAROOTDIR}/doc/tabrinx)
+# And the files that those pages name, where they name them.
+foreach(file coordsys/objects/parameters.def coordsys/projections/projections.def
+             coordsys/transformations/methods.def xml/schema/definitions.xsd)
+  get_filename_component(folder ${file} DIRECTORY)
+  install(FILES ${PROJECT_SOURCE_DIR}/${file}
+          DESTINATION ${CMAKE_INSTALL_DATAROOTDIR}/doc/tabrinx/${folder})
+endforeach()
 
 # The built-in coordinate systems may be passed on only with this notice.
 install(FILES ${PROJECT_SOURCE_DIR}/data/epsg/NOTICE.md

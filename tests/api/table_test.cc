@@ -297,6 +297,7 @@ TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
     const char* definition;
     const wchar_t* relationship;
     bool editable;
+    bool isOrigin = false;  // of the relationship
   } cases[] = {
       {tableType, 0, "<T><EXTCLSID/></T>", nullptr, true},
       {tableType, 0, "<T><EditorTrackingEnabled>TRUE</EditorTrackingEnabled></T>", nullptr, false},
@@ -305,15 +306,20 @@ TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
       {featureClassType, 1, "no XML", L"{DC78F1AB-34E4-43AC-BA47-1C4EABD0E7C7}", true},
       {featureClassType, 11, "<T/>", nullptr, false},
       {tableType, 0, "<T/>", L"{11111111-34E4-43AC-BA47-1C4EABD0E7C7}", false},
+      {tableType, 0, "<T/>", L"{11111111-34E4-43AC-BA47-1C4EABD0E7C7}", false, true},
+      {tableType, 0, "<T/>", L"{17E08ADB-2B31-4DCD-8FDD-DF529E88F843}", true, true},
   };
   Make(L"A INTEGER");
   Table items;
   ASSERT_EQ(m_vault.OpenTable(L"KVT_Items", items), kOk);
+  int number = 0;
   for (const auto& item : cases) {
     Row row;
     Guid guid;
     std::wstring id;
     ASSERT_EQ(items.CreateRowObject(row), kOk);
+    // Its index is asked first, but the name decides.
+    if (++number % 2 == 0) row.SetString(L"PhysicalName", L"T");
     guid.FromString(item.type);
     row.SetGUID(L"Type", guid);
     row.SetString(L"Name", L"t");
@@ -323,8 +329,10 @@ TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
     row.GetGlobalID(guid);
     guid.ToString(id);
     if (item.relationship != nullptr) {
-      Run(L"INSERT INTO KVT_ItemRelationships (OriginID, DestID, Type) VALUES ('" + item.type +
-          L"', '" + id + L"', '" + item.relationship + L"')");
+      const std::wstring other = L"{22222222-34E4-43AC-BA47-1C4EABD0E7C7}";
+      Run(L"INSERT INTO KVT_ItemRelationships (OriginID, DestID, Type) VALUES ('" +
+          (item.isOrigin ? id + L"', '" + other : other + L"', '" + id) + L"', '" +
+          item.relationship + L"')");
     }
     ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);  // forgets the last answer
     EXPECT_EQ(m_table.Insert(m_row), item.editable ? kOk : kNoPermission) << item.definition;
