@@ -20,9 +20,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <cerrno>
+#include <climits>
+#include <functional>
+#include <mutex>
 #include <thread>
 
 #include "platform/unicode.h"
@@ -43,9 +47,11 @@ constexpr int kStartAgain = -1;
 using namespace std::chrono_literals;
 
 std::atomic<std::chrono::nanoseconds> g_patience{kDefaultSharingPatience};
+constexpr std::chrono::nanoseconds kShortPatience = 200ms;
 
 constexpr mode_t kAnyWriteBit = S_IWUSR | S_IWGRP | S_IWOTH;
 constexpr mode_t kPermissionBits = 0777;
+constexpr mode_t kPrivate = 0600;
 
 constexpr char16_t kByteEscape = 0xDC00;
 bool StandsForByte(char16_t c) { return c >= kByteEscape + 0x80 && c <= kByteEscape + 0xFF; }
@@ -97,19 +103,71 @@ bool IsOnNetwork(int descriptor) {
          type == SMB_SUPER_MAGIC;
 }
 
-// Repeats `attempt` while it answers EBUSY, until the patience ends.
+// The folders where somebody has just waited in vain. Never allocates, since closing a file waits
+// too; so it knows only the last few. Any thread may use it.
+class VainWaits {
+ public:
+  bool Has(size_t folder) {
+    const std::lock_guard lock(m_mutex);
+    const auto now = std::chrono::steady_clock::now();
+    return std::ranges::any_of(
+        m_waits, [&](const Wait& wait) { return wait.folder == folder && now < wait.forgetAt; });
+  }
+  void Add(size_t folder) {
+    const std::lock_guard lock(m_mutex);
+    m_waits[m_next++ % m_waits.size()] = {folder, std::chrono::steady_clock::now() + 1min};
+  }
+  void Clear() {
+    const std::lock_guard lock(m_mutex);
+    m_waits = {};
+  }
+
+ private:
+  struct Wait {
+    size_t folder = 0;
+    std::chrono::steady_clock::time_point forgetAt = {};
+  };
+
+  std::mutex m_mutex;
+  std::array<Wait, 16> m_waits;
+  size_t m_next = 0;
+};
+
+VainWaits g_vainWaits;
+
+// A number for the folder that holds an open file. Where /proc is missing, all have the same.
+size_t FolderOf(int descriptor) {
+  char link[32];
+  char path[PATH_MAX];
+  snprintf(link, sizeof link, "/proc/self/fd/%d", descriptor);
+  const ssize_t length = readlink(link, path, sizeof path);
+  const std::string_view name(path, std::max<ssize_t>(length, 0));
+  return std::hash<std::string_view>()(name.substr(0, name.rfind('/') + 1));
+}
+
+// Repeats `attempt`, which concerns an open file, while it answers EBUSY, until the patience ends.
 template <class Attempt>
-int WaitWhileBusy(Attempt attempt) {
-  constexpr std::chrono::nanoseconds kLongestPause = 2ms;
-  std::chrono::nanoseconds pause = 20us;
+int WaitWhileBusy(int descriptor, Attempt attempt) {
   int error = attempt();
   if (error != EBUSY) return error;
-  const auto end = std::chrono::steady_clock::now() + g_patience.load();
-  while (error == EBUSY && std::chrono::steady_clock::now() < end) {
-    std::this_thread::sleep_for(pause);
-    pause = std::min(2 * pause, kLongestPause);
-    error = attempt();
-  }
+  const auto start = std::chrono::steady_clock::now();
+  const auto waitFor = [&](std::chrono::nanoseconds patience) {
+    constexpr std::chrono::nanoseconds kLongestPause = 2ms;
+    std::chrono::nanoseconds pause = 20us;
+    while (error == EBUSY && std::chrono::steady_clock::now() < start + patience) {
+      std::this_thread::sleep_for(pause);
+      pause = std::min(2 * pause, kLongestPause);
+      error = attempt();
+    }
+  };
+  const std::chrono::nanoseconds patience = g_patience;
+  waitFor(std::min(patience, kShortPatience));
+  if (error != EBUSY || patience <= kShortPatience) return error;
+  // Who can hold one file of a folder for ever can hold them all.
+  const size_t folder = FolderOf(descriptor);
+  if (g_vainWaits.Has(folder)) return error;
+  waitFor(patience);
+  if (error == EBUSY) g_vainWaits.Add(folder);
   return error;
 }
 
@@ -143,6 +201,21 @@ int OpenRegularFile(const std::string& name, int flags, mode_t creationMode,
              IsOnNetwork(descriptor)};
   *mode = status.stx_mode;
   return 0;
+}
+
+// OpenRegularFile, which also tells whether the file is new: only then it gets the rights of
+// `model`.
+int OpenCompanion(const std::string& name, int flags, int model, SharedFileHandle* handle,
+                  mode_t* mode) {
+  const bool mayExist = (flags & O_EXCL) == 0;
+  if (mayExist) {
+    const int error = OpenRegularFile(name, flags & ~O_CREAT, 0, handle, mode);
+    if (error != ENOENT || (flags & O_CREAT) == 0) return error;
+  }
+  const int error = OpenRegularFile(name, flags | O_EXCL, kPrivate, handle, mode);
+  if (error == EEXIST && mayExist) return kStartAgain;
+  if (error == 0) CopyFileRights(model, handle->descriptor);
+  return error;
 }
 
 int CreationFlags(FileDisposition disposition) {
@@ -209,20 +282,6 @@ bool IsOtherThanRegularFile(const std::string& name) {
   return lstat(name.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
 }
 
-void GiveRights(const std::string& model, int descriptor) {
-  struct stat rights;
-  if (lstat(model.c_str(), &rights) != 0 || !S_ISREG(rights.st_mode)) return;
-  // A file with a second name may be somebody else's, put here for root to give away.
-  struct stat own;
-  if (fstat(descriptor, &own) != 0 || own.st_nlink > 1) return;
-  // Only root can give a file away, but any member of the group can give it to the group.
-  constexpr auto kSameOwner = static_cast<uid_t>(-1);
-  for (const uid_t owner : {rights.st_uid, kSameOwner}) {
-    if (fchown(descriptor, owner, rights.st_gid) == 0) break;
-  }
-  fchmod(descriptor, rights.st_mode & kPermissionBits);
-}
-
 int RenameToFreeName(const std::string& from, const std::string& to) {
   const int error =
       ErrorOf(renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE));
@@ -238,7 +297,8 @@ int RenameToFreeName(const std::string& from, const std::string& to) {
 // A flock, as that can be exclusive on a descriptor that only reads; on a network file system such
 // a descriptor has to pass without.
 FileGate::FileGate(const SharedFileHandle& handle)
-    : m_handle(handle), m_error(WaitWhileBusy([this] { return TryToEnter(); })) {}
+    : m_handle(handle),
+      m_error(WaitWhileBusy(handle.descriptor, [this] { return TryToEnter(); })) {}
 
 FileGate::~FileGate() {
   if (m_handle.onNetwork) {
@@ -277,26 +337,30 @@ std::u16string FromNativeFileName(std::string_view name) {
   return text;
 }
 
-void SetSharingPatience(std::chrono::nanoseconds patience) { g_patience = patience; }
+void SetSharingPatience(std::chrono::nanoseconds patience) {
+  g_patience = patience;
+  g_vainWaits.Clear();
+}
 
 int TakeFlock(int descriptor) {
-  return WaitWhileBusy([descriptor] { return TryFlock(descriptor); });
+  return WaitWhileBusy(descriptor, [descriptor] { return TryFlock(descriptor); });
 }
 
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle,
-                   const std::string& rightsOf) {
+                   std::optional<int> model) {
   const bool empty = disposition == FileDisposition::kCreateAlways;
   const bool writes = access != FileAccess::kRead || empty;
   // Never O_WRONLY: such a descriptor can take no shared lock.
   const int flags = (writes ? O_RDWR : O_RDONLY) | CreationFlags(disposition);
-  const bool isPrivate = disposition == FileDisposition::kCreatePrivate || !rightsOf.empty();
-  const mode_t creationMode = isPrivate ? 0600 : 0666;
+  const mode_t creationMode = disposition == FileDisposition::kCreatePrivate ? kPrivate : 0666;
   int error = 0;
   do {
     SharedFileHandle opened;
     mode_t mode = 0;
-    error = OpenRegularFile(name, flags, creationMode, &opened, &mode);
+    error = model ? OpenCompanion(name, flags, *model, &opened, &mode)
+                  : OpenRegularFile(name, flags, creationMode, &opened, &mode);
+    if (error == kStartAgain) continue;
     if (error != 0) return error;
     error = writes && (mode & kAnyWriteBit) == 0 ? EACCES
                                                  : JoinOpeners(name, opened, access, share, empty);
@@ -304,7 +368,6 @@ int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
     if (error == ENOLCK) error = writes ? EROFS : 0;
     if (error == 0) {
       *handle = opened;
-      if (!rightsOf.empty()) GiveRights(rightsOf, opened.descriptor);
     } else {
       CloseSharedFile(opened);
     }
@@ -376,7 +439,6 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
   for (;;) {
     int error = ChangeName(to, [&](const SharedFileHandle&, mode_t mode) {
       if ((mode & kAnyWriteBit) == 0) return EACCES;
-      CopyFileRights(to, from);
       return renameOver();
     });
     if (error != ENOENT) return error;
@@ -386,13 +448,15 @@ int ReplaceSharedFile(const std::string& from, const std::string& to) {
   }
 }
 
-void CopyFileRights(const std::string& model, const std::string& name) {
-  // Through a descriptor, so that a link that somebody puts under the name gives nothing away.
-  const int descriptor = TEMP_FAILURE_RETRY(
-      open(name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
-  if (descriptor < 0) return;
-  GiveRights(model, descriptor);
-  close(descriptor);
+void CopyFileRights(int model, int file) {
+  struct stat rights;
+  if (fstat(model, &rights) != 0 || !S_ISREG(rights.st_mode)) return;
+  // Only root can give a file away, but any member of the group can give it to the group.
+  constexpr auto kSameOwner = static_cast<uid_t>(-1);
+  for (const uid_t owner : {rights.st_uid, kSameOwner}) {
+    if (fchown(file, owner, rights.st_gid) == 0) break;
+  }
+  fchmod(file, rights.st_mode & kPermissionBits);
 }
 
 int SetByteLock(int descriptor, int64_t offset, int64_t length, ByteLock lock) {

@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -44,19 +45,21 @@ std::string NativeFileName(std::u16string_view name);
 std::u16string FromNativeFileName(std::string_view name);
 
 // Opening, deleting and moving wait for one another. Whoever can read a file could keep them
-// waiting for ever, so after this time they answer EBUSY. The setter is for tests, and holds for
-// the whole process.
+// waiting for ever, so after this time they answer EBUSY. Many files could be held at once: where a
+// wait has been in vain, the next ones in that folder take 0.2 seconds at most, for a minute. The
+// setter is for tests, holds for the whole process and forgets such waits.
 inline constexpr std::chrono::seconds kDefaultSharingPatience{10};
 void SetSharingPatience(std::chrono::nanoseconds patience);
 // Takes an exclusive flock on an open file or folder, and waits no longer than those. ENOLCK says
 // that the file system has none.
 int TakeFlock(int descriptor);
 
-// With `rightsOf`, the name of another file, the opened file gets the rights of that one
-// (CopyFileRights). If it is created, nobody but its owner can read it before.
+// With `model`, the descriptor of another file, a file that is created gets the rights of that one
+// (CopyFileRights), and before that nobody but its owner can read it. A file that exists keeps its
+// own: it may be somebody's private one, moved here to have it opened to others.
 int OpenSharedFile(const std::string& name, FileAccess access, FileShare share,
                    FileDisposition disposition, SharedFileHandle* handle,
-                   const std::string& rightsOf = {});
+                   std::optional<int> model = {});
 void CloseSharedFile(const SharedFileHandle& handle);
 // Deletes the file as well, if `name` is still its name and nobody else has it open.
 void CloseAndDeleteSharedFile(const SharedFileHandle& handle, const std::string& name);
@@ -91,8 +94,10 @@ int DeleteOpenSharedFile(const SharedFileHandle& handle, const std::string& name
 int RemoveSharedFile(const std::string& name);
 int MoveSharedFile(const std::string& from, const std::string& to);
 int ReplaceSharedFile(const std::string& from, const std::string& to);
-// Gives `name` the owner, group and permissions of `model`, as far as this process may.
-void CopyFileRights(const std::string& model, const std::string& name);
+// Gives `file` the owner, group and permissions of `model`, as far as this process may. Both are
+// descriptors, since others may have put another file under a name. `file` must be one that the
+// caller has just created.
+void CopyFileRights(int model, int file);
 
 // Locks on bytes of a file, which need not exist. They belong to one opening of the file and end
 // with it. An exclusive lock needs a descriptor that may write.

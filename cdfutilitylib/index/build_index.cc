@@ -29,9 +29,8 @@ constexpr size_t kMaxWaitingTextUnits = size_t{4} << 20;
 // The new file, which is deleted unless it has been committed.
 class SideFile {
  public:
-  SideFile(TextView path, TextView model) : m_path(path), m_file(m_path + u".new") {
-    Check(m_file.OpenCompanion(model, FileAccess::kWrite, FileShare::kNone,
-                               FileDisposition::kCreateAlways));
+  SideFile(TextView path, int model) : m_path(path), m_file(m_path + u".new") {
+    Check(m_file.CreateCompanion(model));
   }
   ~SideFile() {
     m_file.Close();
@@ -233,7 +232,7 @@ class IndexMaker {
 }  // namespace
 
 void BuildIndex(TextView path, const IndexLayout& layout, TextView fieldName,
-                const KeySource& nextBlock, TextView model) {
+                const KeySource& nextBlock, int model) {
   CheckLayout(layout);
   auto leaves = std::make_unique<KeySort>(layout, KeySort::Level::kLeaves);
   while (const std::optional<KeyBlock> block = nextBlock()) leaves->Add(*block);

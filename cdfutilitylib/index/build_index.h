@@ -39,12 +39,12 @@ class WriteError : public Error {
 // one. `fieldName` is that of the first key field, which only the older form stores.
 //
 // The file is written as `path` + ".new", brought to the disk, and then takes the place of `path`
-// in one step, even if somebody has that open. Where there was none, it gets the rights of `model`,
-// if given. The caller holds the table's write lock.
+// in one step, even if somebody has that open. It gets the rights of `model`, the descriptor of a
+// file of the table. The caller holds the table's write lock.
 //
 // Throws WriteError, or Error for a layout that CheckLayout refuses, a column of the wrong kind, a
 // number beyond its key type, and texts too long for a page. Then no new file is left.
 void BuildIndex(TextView path, const IndexLayout& layout, TextView fieldName,
-                const KeySource& nextBlock, TextView model = {});
+                const KeySource& nextBlock, int model = -1);
 
 }  // namespace tabrinx::cdf

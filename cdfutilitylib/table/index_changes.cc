@@ -47,7 +47,7 @@ bool IsNameTaken(const cdf::TableInfo& table, const TableMetadata& metadata, Tex
 }
 
 HRESULT BuildIndexFile(const cdf::CDFTable& table, std::span<const int32_t> fields,
-                       const Path& file, const Path& document) {
+                       const Path& file, const TableMetadata& metadata) {
   const std::span<const cdf::BlockInfo> blocks = table.Blocks();
   int32_t next = 0;
   const auto nextBlock = [&]() -> std::optional<cdf::KeyBlock> {
@@ -60,7 +60,7 @@ HRESULT BuildIndexFile(const cdf::CDFTable& table, std::span<const int32_t> fiel
   };
   try {
     cdf::BuildIndex(file.Text(), MakeIndexLayout(table, fields), table.Fields()[fields[0]].name,
-                    nextBlock, document.Text());
+                    nextBlock, metadata.GetDescriptor());
   } catch (const cdf::WriteError& error) {
     return error.Result();
   }
@@ -128,7 +128,7 @@ HRESULT CompressedDatafile::AddIndex(IIndex* given) {
       metadata.AddIndex(entry, table.Fields()[fields[0]].type, cdf::IsFormat9x0(table.Header())));
 
   const HRESULT saved = CatchCompressedErrors(m_name, [&] {
-    RETURN_IF_FAILED(BuildIndexFile(table, fields, file, m_path));
+    RETURN_IF_FAILED(BuildIndexFile(table, fields, file, metadata));
     // Else a power cut could keep the entry, and under its name the file of an earlier index.
     if (!File::SyncFolder(file.GetDirectory())) return kErrFileIo;
     return metadata.Save();

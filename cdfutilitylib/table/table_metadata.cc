@@ -213,7 +213,7 @@ void TableMetadata::RenameTable(TextView oldBaseName) {
 HRESULT TableMetadata::Save() const {
   const std::string text = m_document.Save();
   const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
-  const int32_t error = ReplaceFileContents(m_path, bytes, m_path);
+  const int32_t error = ReplaceFileContents(m_path, bytes, GetDescriptor());
   return ResultFromFileError(error);
 }
 

@@ -37,6 +37,8 @@ class TableMetadata {
   const Path& GetPath() const { return m_path; }
   // False once the file has been replaced, also by Save.
   bool IsCurrent() const { return m_file.IsCurrent(); }
+  // The model of the table's new files.
+  int GetDescriptor() const { return m_file.GetDescriptor(); }
 
   // The table file that it names, or else the one that lies beside it. Throws cdf::Error for a name
   // that leads out of the folder.

@@ -8,7 +8,7 @@
 namespace tabrinx {
 namespace {
 
-HRESULT WriteNewFile(MTLoader& loader, MTPageFile& pages, std::u16string_view model) {
+HRESULT WriteNewFile(MTLoader& loader, MTPageFile& pages, int model) {
   RETURN_IF_FAILED(pages.Create(model));
   RETURN_IF_FAILED(loader.WriteTree(pages));
   RETURN_IF_FAILED(pages.Commit());
@@ -67,7 +67,7 @@ HRESULT MTIndexNG::PrepareBuild() {
   return S_OK;
 }
 
-HRESULT MTIndexNG::FinishBuild(bool mergeExisting, std::u16string_view model) {
+HRESULT MTIndexNG::FinishBuild(bool mergeExisting, int model) {
   const std::unique_ptr<MTLoader> loader = std::move(m_loader);
   if (loader == nullptr) return E_UNEXPECTED;
   if (mergeExisting) {

@@ -69,9 +69,9 @@ class MTIndexNG {
   HRESULT PrepareBuild();
   bool IsLoading() const { return m_loader != nullptr; }
   // Writes the collected pairs, with `mergeExisting` also those of the present file, to a new file
-  // and puts that in its place. Load mode ends; after a failure the old file is as it was. Where
-  // there was none, the new one gets the rights of `model`, if given.
-  HRESULT FinishBuild(bool mergeExisting = false, std::u16string_view model = {});
+  // and puts that in its place. Load mode ends; after a failure the old file is as it was. The new
+  // one gets the rights of `model`, the descriptor of the table's row file.
+  HRESULT FinishBuild(bool mergeExisting = false, int model = -1);
 
   // Whether Search has an answer, for keys other than mtTypeInt64.
   bool CanSearch(SqlSearchOperator relation, std::span<const Variant> values) const;

@@ -23,10 +23,9 @@ MTPageFile::MTPageFile(std::u16string_view path, const MTKeyFormat& format,
       m_keyDescriptor(format.Descriptor()),
       m_cacheLimit(options.cachedPages) {}
 
-HRESULT MTPageFile::Create(std::u16string_view model) {
+HRESULT MTPageFile::Create(int model) {
   Close();
-  RETURN_IF_FAILED(FileResult(m_file.OpenCompanion(model, FileAccess::kReadWrite, FileShare::kNone,
-                                                   FileDisposition::kCreateAlways)));
+  RETURN_IF_FAILED(FileResult(m_file.CreateCompanion(model)));
   m_writable = m_headerIsCurrent = true;
   m_header = {};
   m_nodeCount = m_nodeCountOnDisk = 0;

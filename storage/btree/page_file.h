@@ -50,8 +50,8 @@ class MTPageFile {
   MTPageFile(const MTPageFile&) = delete;
   MTPageFile& operator=(const MTPageFile&) = delete;
 
-  // Makes an unfinished file without nodes, with the rights of `model`, if given.
-  HRESULT Create(std::u16string_view model);
+  // Makes an unfinished file without nodes; see File::CreateCompanion.
+  HRESULT Create(int model);
   // Costs nothing when the file is open with that access already. E_FAIL for an unfinished file,
   // E_UNEXPECTED for a senseless trailer or other keys than ours.
   HRESULT Open(FileAccess access);

@@ -163,7 +163,7 @@ HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize)
   const HRESULT fed = FeedRows(descriptors);
   HRESULT firstFailure = S_OK;
   for (IndexInfo* descriptor : descriptors) {
-    HRESULT result = SUCCEEDED(fed) ? descriptor->FinishBuild(m_rowFile) : fed;
+    HRESULT result = SUCCEEDED(fed) ? descriptor->FinishBuild(m_table->RowFileDescriptor()) : fed;
     if (result == kErrGridSizeInvalid && oversize == Oversize::kChooseNewGrid) {
       descriptor->ResetGridSizes();
       result = BuildIndexKeys({&descriptor, 1}, Oversize::kRefuse);

@@ -106,7 +106,7 @@ HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* 
 }
 
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,
-                                 std::u16string_view rowFile) {
+                                 int rowFile) {
   if (bytes.empty()) {
     if (File::Delete(path)) return SyncName(path);
     return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());

@@ -57,10 +57,10 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 
 // A missing file has no bytes.
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes);
-// Replaces the file in one step, or deletes it when there are no bytes. A new one gets the rights
-// of the row file.
+// Replaces the file in one step, or deletes it when there are no bytes. The new one gets the rights
+// of the row file, whose descriptor is given.
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,
-                                 std::u16string_view rowFile);
+                                 int rowFile);
 
 // The files of an index, in key order, named after any other file of its table:
 //   <base>.spx                        a spatial index

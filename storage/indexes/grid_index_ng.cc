@@ -168,7 +168,7 @@ HRESULT GridIndexNG::CreateFile() {
   return TreeIndexInfo::CreateFile();
 }
 
-HRESULT GridIndexNG::FinishBuild(std::u16string_view rowFile) {
+HRESULT GridIndexNG::FinishBuild(int rowFile) {
   if (const std::unique_ptr<Collection> collection = std::move(m_collection)) {
     RETURN_IF_FAILED(ChooseGridAndAddKeys(*collection));
   }

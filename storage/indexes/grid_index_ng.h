@@ -34,7 +34,7 @@ class GridIndexNG final : public TreeIndexInfo {
   HRESULT UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys, const RowKeys& newKeys) override;
 
   HRESULT CreateFile() override;
-  HRESULT FinishBuild(std::u16string_view rowFile) override;
+  HRESULT FinishBuild(int rowFile) override;
 
   // E_FAIL when the index keeps no keys; no set when it has none yet.
   HRESULT SearchEnvelope(const WKSEnvelope& envelope, IFIDSet** objectIds) override;

@@ -84,7 +84,7 @@ class IndexInfo {
   // A build is CreateFile, InsertRowKeys for every row, and FinishBuild; Close gives it up. A new
   // file gets the rights of the row file.
   virtual HRESULT CreateFile() { return S_OK; }
-  virtual HRESULT FinishBuild(std::u16string_view /*rowFile*/) { return S_OK; }
+  virtual HRESULT FinishBuild(int /*rowFile*/) { return S_OK; }
 
   virtual HRESULT Search(SqlNodeWhere&, IndexAnswer*) { return E_NOTIMPL; }
   // May succeed without a set.
@@ -118,7 +118,7 @@ class TreeIndexInfo : public IndexInfo {
   HRESULT Abandon() override { return m_index.Abandon(); }
   HRESULT DeleteFile() override;
   HRESULT CreateFile() override { return m_index.PrepareBuild(); }
-  HRESULT FinishBuild(std::u16string_view rowFile) override {
+  HRESULT FinishBuild(int rowFile) override {
     return m_index.FinishBuild(/*mergeExisting=*/false, rowFile);
   }
 

@@ -19,7 +19,6 @@ constexpr int32_t kFirstVersionWithDefinitionFiles = 3;
 
 IndexManager::IndexManager(IndexedTable* table, std::u16string_view rowFilePath)
     : m_table(table),
-      m_rowFile(rowFilePath),
       m_definitionPath(table->IsBeingCreated() ? MakeIndexDefinitionPath(rowFilePath)
                                                : FindIndexDefinitionFile(rowFilePath)) {
   ReadDefinitions();
@@ -118,7 +117,8 @@ HRESULT IndexManager::WriteDefinitions(std::span<const IndexDefinition> definiti
   std::vector<uint8_t> bytes = SerializeIndexDefinitions(definitions);
   if (!force && bytes == m_storedDefinitions) return S_OK;
   if (force || m_table->CatalogVersion() >= kFirstVersionWithDefinitionFiles) {
-    RETURN_IF_FAILED(WriteIndexDefinitionFile(m_definitionPath, bytes, m_rowFile));
+    RETURN_IF_FAILED(
+        WriteIndexDefinitionFile(m_definitionPath, bytes, m_table->RowFileDescriptor()));
   }
   m_storedDefinitions = std::move(bytes);
   return S_OK;

@@ -184,7 +184,6 @@ class IndexManager {
   HRESULT ReplaceOrBind(std::span<const IndexDefinition> definitions);
 
   IndexedTable* const m_table;
-  const std::u16string m_rowFile;
   const std::u16string m_definitionPath;
 
   // The definition file as it was last read or written, and the field set that it was bound to.

@@ -39,6 +39,9 @@ class IndexedTable {
   // Then it has no files whose names are in another case, and the folder need not be searched.
   virtual bool IsBeingCreated() { return false; }
 
+  // Its files get the rights of this one. -1 keeps them private.
+  virtual int RowFileDescriptor() { return -1; }
+
   // True under the write lock and while the table is being created. Otherwise the indexes write,
   // build and delete nothing.
   virtual bool MayWrite() = 0;

@@ -86,8 +86,11 @@ int32_t FreeList::Discard(const Path& dataFilePath) {
   return file.GetErrorCode() == kFileNotFound ? kFileOk : file.GetErrorCode();
 }
 
-FreeList::FreeList(const Path& dataFilePath, int32_t offsetWidth)
-    : m_dataFilePath(dataFilePath), m_file(PathFor(dataFilePath)), m_offsetWidth(offsetWidth) {
+FreeList::FreeList(const Path& dataFilePath, int32_t offsetWidth, int dataFile)
+    : m_dataFilePath(dataFilePath),
+      m_file(PathFor(dataFilePath)),
+      m_offsetWidth(offsetWidth),
+      m_dataFile(dataFile) {
   if (m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenExisting)) {
     ReadHeader();
   } else if (m_file.GetErrorCode() != kFileNotFound) {
@@ -173,10 +176,7 @@ FreeList::FreePage* FreeList::GetPage(int32_t index) {
 
 // Also empties the cache, so no page may be in use.
 void FreeList::WritePages() {
-  if (!m_file.IsOpen()) {
-    m_file.OpenCompanion(m_dataFilePath, FileAccess::kReadWrite, FileShare::kReadWrite,
-                         FileDisposition::kOpenAlways);
-  }
+  if (!m_file.IsOpen()) m_file.OpenCompanion(m_dataFile);
   std::vector<uint8_t> bytes;
   bytes.reserve(kPageSize);
   for (const auto& [index, page] : m_pages) {

@@ -33,8 +33,8 @@ class FreeList {
   // Does away with the list of a data file. Returns a FileError.
   static int32_t Discard(const Path& dataFilePath);
 
-  // Opens the file if there is one.
-  FreeList(const Path& dataFilePath, int32_t offsetWidth);
+  // Opens the file if there is one. A new one gets the rights of `dataFile`, the descriptor.
+  FreeList(const Path& dataFilePath, int32_t offsetWidth, int dataFile = -1);
   // False when a list that cannot be trusted is left on the disk.
   bool Close();
 
@@ -87,6 +87,7 @@ class FreeList {
   Path m_dataFilePath;
   File m_file;
   int32_t m_offsetWidth;
+  int m_dataFile;
   State m_state = State::kSound;
   bool m_changed = false;
   int32_t m_pageCount = 0;

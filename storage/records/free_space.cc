@@ -65,7 +65,7 @@ struct FreeSpace::Part {
 };
 
 FreeList& FreeSpace::GetList() {
-  if (!m_list) m_list.emplace(m_dataFilePath, m_header.offsetWidth);
+  if (!m_list) m_list.emplace(m_dataFilePath, m_header.offsetWidth, m_records.GetDescriptor());
   return *m_list;
 }
 

@@ -311,10 +311,7 @@ bool RowOffsetIndex::AppendBlocks(const BitSet& blocks, bool waits) {
 // The entry of `changed` gets its new position in the same step.
 bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   File copy(m_file.GetName() + u".new");
-  copy.Delete();
-  if (!copy.Open(FileAccess::kWrite, FileShare::kReadWrite, FileDisposition::kCreatePrivate)) {
-    return Fail(copy.GetErrorCode());
-  }
+  if (!copy.CreateCompanion(m_file.GetDescriptor())) return Fail(copy.GetErrorCode());
   int64_t size = 0;
   bool done = CopyInto(copy, blocks, changed) &&
               ((copy.Flush() && copy.GetSize(&size)) || Fail(copy.GetErrorCode()));

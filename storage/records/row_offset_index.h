@@ -128,7 +128,7 @@ class RowOffsetIndex {
   }
   // Flush, if any entry has been set since the last call.
   bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
-  const std::u16string& GetFileName() const { return m_file.GetName(); }
+  int GetDescriptor() const { return m_file.GetDescriptor(); }
 
   int64_t PlaceOfOrdinal(int64_t ordinal) const;
   int64_t OrdinalOf(int32_t block) const;

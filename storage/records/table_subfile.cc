@@ -72,6 +72,11 @@ bool TableSubfile::Create(SubfileMode mode, bool temporary, int32_t offsetWidth,
   return created;
 }
 
+void TableSubfile::CopyRightsFrom(const TableSubfile& model) {
+  CopyFileRights(model.GetDescriptor(), GetDescriptor());
+  CopyFileRights(model.m_offsets.GetDescriptor(), m_offsets.GetDescriptor());
+}
+
 bool TableSubfile::Open(SubfileMode mode, bool shareWrites) {
   const FileShare share = shareWrites ? FileShare::kReadWrite : FileShare::kRead;
   if (m_open && mode == m_mode && share == m_share) return Refresh();

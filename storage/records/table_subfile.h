@@ -41,9 +41,11 @@ class TableSubfile {
 
   // Makes the files anew and leaves them open. Temporary ones are private, must not exist yet and
   // are deleted on closing. `offsetWidth` (4 to 7 bytes) bounds the size of the data file.
-  // Private ones must not exist yet either, and can be read by nobody else before File::CopyRights.
+  // Private ones must not exist yet either, and can be read by nobody else before CopyRightsFrom.
   bool Create(SubfileMode mode, bool temporary = false, int32_t offsetWidth = kDefaultOffsetWidth,
               bool isPrivate = false);
+  // Gives files that Create has just made the rights of those of `model`, which is open.
+  void CopyRightsFrom(const TableSubfile& model);
   // Needs no lock. Is Refresh() when already open in this way. Without `shareWrites` other writers
   // are shut out.
   bool Open(SubfileMode mode, bool shareWrites = true);
@@ -87,7 +89,7 @@ class TableSubfile {
   bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
-  // Of the data file, for a ChangeWatch; -1 when that is closed.
+  // Of the data file, for a ChangeWatch or as the model of a companion; -1 when that is closed.
   int GetDescriptor() const { return m_records.GetDescriptor(); }
   // Whether another object, in this process or another, has the data file open.
   bool IsOpenElsewhere() const { return m_records.IsOpenElsewhere(); }

@@ -59,8 +59,7 @@ bool TableSubfile::BuildSideFiles(TableSubfile& side,
   if (!side.Remove()) return failAside();
   if (!side.Create(eReadWrite, false, GetOffsetWidth(), /*isPrivate=*/true)) return failAside();
   // Others may have to use the row-offset file under its side name.
-  File::CopyRights(m_path, side.m_path);
-  File::CopyRights(m_offsets.GetFileName(), side.m_offsets.GetFileName());
+  side.CopyRightsFrom(*this);
 
   m_lastError = kFileOtherError;
   if (!fill(side)) return side.GetLastError() == kFileOk ? false : failAside();

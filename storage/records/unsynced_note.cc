@@ -119,8 +119,15 @@ void UnsyncedNote::DeleteIfSynced(const Path& file) {
 }
 
 bool UnsyncedNote::Open() {
-  return m_file.IsCurrent() ||
-         m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenAlways);
+  if (m_file.IsCurrent()) return true;
+  if (m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenExisting)) {
+    return true;
+  }
+  if (m_file.GetErrorCode() != kFileNotFound) return false;
+  // A note has no secrets, so it does no harm if somebody has put another file under this name.
+  File model(m_model);
+  model.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
+  return m_file.OpenCompanion(model.GetDescriptor());
 }
 
 // Call it within the gate.
@@ -180,7 +187,6 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
   Contents contents = Senseless();
   Read(&contents);
   const bool isNew = contents.bootId.empty();
-  if (isNew) File::CopyRights(m_model, m_file.GetName());
   if (!contents.IsOfThisBoot()) {
     if (contents.TellsOfPowerCut() && unlessPowerCut) return Answer::kPowerCut;
     // Where no boot id can be read, they may be writing now.

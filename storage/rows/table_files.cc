@@ -131,8 +131,8 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
                            int32_t offsetWidth) {
   if (!std::ranges::all_of(outOfLineFields, CanBePartOfFileName)) return kErrFieldNameInvalid;
   m_files.clear();
-  m_undo = UndoFile(rowFile);
   m_files.push_back(MakeFile(rowFile));
+  m_undo = UndoFile(Main());
   for (const std::u16string& field : outOfLineFields) {
     m_files.push_back(MakeFile(MakeSubfileName(rowFile, field)));
   }
@@ -144,8 +144,8 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
 
 HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
   m_files.clear();
-  m_undo = UndoFile(rowFile);
   m_files.push_back(MakeFile(rowFile));
+  m_undo = UndoFile(Main());
   TellWhetherTorn(0);
   if (Main().Open(mode == OpenMode::kReadWrite ? eReadWrite : eReadOnly)) return S_OK;
   return OpenFailure(Main());
@@ -244,8 +244,7 @@ HRESULT TableFiles::CreateSubfile(std::u16string_view field, size_t source) {
   if (!file.Create(eReadWrite, false, Main().GetOffsetWidth(), /*isPrivate=*/true)) {
     return ReportWriteFailure(file);
   }
-  File::CopyRights(Main().GetPath(), file.GetPath());
-  File::CopyRights(Main().GetPath(), RowOffsetIndex::PathFor(file.GetPath()));
+  file.CopyRightsFrom(Main());
   if (source != 0 && !m_files[source]->CopyTo(file)) return ReportWriteFailure(*m_files[source]);
   if (!file.Sync()) return ReportWriteFailure(file);
   if (File::SyncFolder(file.GetPath().GetDirectory())) return S_OK;

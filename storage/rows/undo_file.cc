@@ -44,8 +44,9 @@ RowUndo Decode(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
-UndoFile::UndoFile(const Path& rowFile)
-    : m_file(Path(rowFile.GetDirectory(), rowFile.GetBaseName(), u"undo")), m_rowFile(rowFile) {}
+UndoFile::UndoFile(const TableSubfile& rowFile)
+    : m_file(Path(rowFile.GetPath().GetDirectory(), rowFile.GetPath().GetBaseName(), u"undo")),
+      m_rowFile(&rowFile) {}
 
 bool UndoFile::Load() {
   std::vector<uint8_t> bytes;
@@ -56,9 +57,7 @@ bool UndoFile::Load() {
 }
 
 bool UndoFile::OpenForWriting() {
-  return m_file.IsCurrent() ||
-         m_file.OpenCompanion(m_rowFile, FileAccess::kReadWrite, FileShare::kReadWrite,
-                              FileDisposition::kOpenAlways);
+  return m_file.IsCurrent() || m_file.OpenCompanion(m_rowFile->GetDescriptor());
 }
 
 bool UndoFile::Save(RowUndo undo) {

@@ -4,8 +4,8 @@
 #include <map>
 #include <vector>
 
+#include "storage/records/table_subfile.h"
 #include "system/files/file.h"
-#include "system/files/paths.h"
 
 namespace tabrinx {
 
@@ -24,7 +24,8 @@ struct RowUndo {
 class UndoFile {
  public:
   UndoFile() = default;
-  explicit UndoFile(const Path& rowFile);
+  // `rowFile` outlives this object, and is open whenever something is written.
+  explicit UndoFile(const TableSubfile& rowFile);
 
   // Reads what another process may have left.
   bool Load();
@@ -45,7 +46,7 @@ class UndoFile {
   bool OpenForWriting();
 
   File m_file;
-  Path m_rowFile;
+  const TableSubfile* m_rowFile = nullptr;
   RowUndo m_pending;
   bool m_isLoaded = true;
   // False when it may hold the remains of a Save that was cut short.

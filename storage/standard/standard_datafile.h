@@ -159,6 +159,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   WKSEnvelope TableExtent() override { return m_extent.xy; }
   int32_t CatalogVersion() override { return m_catalog->GetVersion(); }
   bool IsBeingCreated() override { return m_hasNoOldFiles; }
+  int RowFileDescriptor() override { return m_files.Main().GetDescriptor(); }
   bool MayWrite() override;
   HRESULT AnnounceChange() override;
   HRESULT SaveGridSizes() override;

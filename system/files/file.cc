@@ -205,13 +205,21 @@ bool File::Open(FileAccess access, FileShare share, FileDisposition disposition,
   return Report(MapLastError());
 }
 
-bool File::OpenCompanion(std::u16string_view model, FileAccess access, FileShare share,
-                         FileDisposition disposition) {
+bool File::OpenCompanion(int model) {
+  return OpenCompanion(model, FileShare::kReadWrite, FileDisposition::kOpenAlways);
+}
+
+bool File::CreateCompanion(int model) {
+  Close();
+  if (!Remove(m_name) && MapLastError() != kFileNotFound) return Report(MapLastError());
+  return OpenCompanion(model, FileShare::kNone, FileDisposition::kCreateNew);
+}
+
+bool File::OpenCompanion(int model, FileShare share, FileDisposition disposition) {
   Close();
   m_deleteOnClose = false;
-  const std::string rightsOf =
-      model.empty() ? std::string() : NativeFileName(FindFileIgnoringCase(Path(model)));
-  errno = OpenSharedFile(m_nativeName, access, share, disposition, &m_handle, rightsOf);
+  errno =
+      OpenSharedFile(m_nativeName, FileAccess::kReadWrite, share, disposition, &m_handle, model);
   ExplainLink(m_name);
   return Report(MapLastError());
 }
@@ -401,10 +409,6 @@ bool File::Move(std::u16string_view from, std::u16string_view to) {
 bool File::Replace(std::u16string_view from, std::u16string_view to) {
   if (!SyncDeferral::Follows(from, to)) return Succeeds(ENOMEM);
   return Succeeds(ReplaceSharedFile(NativeFileName(from), NativeFileName(to)));
-}
-
-void File::CopyRights(std::u16string_view model, std::u16string_view name) {
-  CopyFileRights(NativeFileName(model), NativeFileName(name));
 }
 
 bool File::SyncContents(std::u16string_view name) {

@@ -50,10 +50,12 @@ class File {
   // Closes the file first. A file without any write permission bit refuses writers, root too.
   bool Open(FileAccess access, FileShare share, FileDisposition disposition,
             bool deleteOnClose = false);
-  // Opens a file that goes with `model`, as an index goes with its table: it gets the owner, group
-  // and permissions of `model`, and until then nobody else can read what is created here.
-  bool OpenCompanion(std::u16string_view model, FileAccess access, FileShare share,
-                     FileDisposition disposition);
+  // For a file that goes with another, as an index goes with its table. `model` is the descriptor
+  // of that one. When created, the file gets its owner, group and permissions; until then, and
+  // where `model` is -1, nobody else can read it. Both open it for reading and writing: the first
+  // shares it, and opens one that exists; the second makes it anew, whoever has an old one open.
+  bool OpenCompanion(int model);
+  bool CreateCompanion(int model);
   // Takes the first free name of MakeTempFileName's series and creates it in the same step, for
   // reading and writing by this object alone. Use this rather than opening such a name.
   bool CreateTemporary(std::u16string_view prefix, std::u16string_view extension,
@@ -102,7 +104,7 @@ class File {
   // While one lives, others who make one for this file wait, and so do those who open it. The file
   // must be open, and stay so.
   FileGate PassGate() const { return FileGate(m_handle); }
-  // For FileMapping and the byte locks of platform/file_sharing.h; -1 when closed.
+  // For FileMapping, companions and the byte locks of platform/file_sharing.h; -1 when closed.
   int GetDescriptor() const { return m_handle.descriptor; }
 
   bool IsReadOnly() const { return IsReadOnly(m_name); }
@@ -127,11 +129,10 @@ class File {
   static bool Remove(std::u16string_view name);
   // Refuses an open source and an existing target.
   static bool Move(std::u16string_view from, std::u16string_view to);
-  // Puts `from`, which the caller has flushed and closed, in the place of `to` in one step, with
-  // the rights of `to`. Those who have the old file open keep it until they reopen.
+  // Puts `from`, which the caller has flushed and closed, in the place of `to` in one step. It
+  // keeps its own rights (see CreateCompanion). Those who have the old file open keep it until they
+  // reopen.
   static bool Replace(std::u16string_view from, std::u16string_view to);
-  // Gives `name` the owner, group and permissions of `model`, as far as this process may.
-  static void CopyRights(std::u16string_view model, std::u16string_view name);
   // Flush for a file that need not be open, whoever has written to it.
   static bool SyncContents(std::u16string_view name);
   // Waits until the names in the folder are on the disk. No other call does: a file that was
@@ -147,6 +148,7 @@ class File {
 
  private:
   bool Report(int32_t error);
+  bool OpenCompanion(int model, FileShare share, FileDisposition disposition);
 
   std::u16string m_name;
   std::string m_nativeName;

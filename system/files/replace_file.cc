@@ -6,12 +6,9 @@
 
 namespace tabrinx {
 
-int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> bytes,
-                            std::u16string_view model) {
+int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> bytes, int model) {
   File side(std::u16string(path) + u".new");
-  const bool written = side.OpenCompanion(model, FileAccess::kWrite, FileShare::kNone,
-                                          FileDisposition::kCreateAlways) &&
-                       side.WriteAt(0, bytes) && side.Flush();
+  const bool written = side.CreateCompanion(model) && side.WriteAt(0, bytes) && side.Flush();
   int32_t error = written ? kFileOk : side.GetErrorCode();
   side.Close();
   if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();

@@ -32,13 +32,20 @@ int OpenFolderOf(const char* path) {
   return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
 }
 
-// The descriptor of a new file beside `target`, or -1. Killed saves may have left some behind.
+// The descriptor of a new file beside `target`, with the same rights, or -1. Killed saves may have
+// left some behind.
 int CreateBeside(const std::string& target, std::string* name) {
-  for (int number = 0;; ++number) {
+  const int model = open(target.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+  const mode_t mode = model < 0 ? DEFFILEMODE : S_IRUSR | S_IWUSR;
+  int file = -1;
+  for (int number = 0; file < 0; ++number) {
     *name = target + ".new" + std::to_string(number);
-    const int file = open(name->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, DEFFILEMODE);
-    if (file >= 0 || errno != EEXIST) return file;
+    file = open(name->c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (file < 0 && errno != EEXIST) break;
   }
+  if (file >= 0) CopyFileRights(model, file);
+  if (model >= 0) close(model);
+  return file;
 }
 
 int WriteAndSync(int file, std::string_view contents) {
@@ -140,7 +147,6 @@ int ReplaceContents(const char* path, std::string_view contents) {
   std::string temporary;
   const int file = CreateBeside(target, &temporary);
   if (file < 0) return errno;
-  CopyFileRights(target, temporary);
   // The new bytes must be on the disk before the name leads to them.
   int error = WriteAndSync(file, contents);
   if (close(file) != 0 && error == 0) error = errno;

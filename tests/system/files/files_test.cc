@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 #include <linux/magic.h>
 #include <stdio.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -20,6 +22,7 @@ namespace tabrinx {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using enum FileDisposition;
 using ::testing::ElementsAre;
 
@@ -190,27 +193,69 @@ TEST_F(FileTest, OpenFileIsNeitherDeletedNorMovedNorEmptied) {
   EXPECT_TRUE(File::Move(name, m_folder.Wide("b")));
 }
 
-TEST_F(FileTest, ReplaceByRootKeepsTheOwner) {
-  constexpr uid_t kSomebody = 4321;
-  const std::u16string name = Put("file");
-  if (chown(m_folder.Narrow("file").c_str(), kSomebody, kSomebody) != 0) GTEST_SKIP();
-  ASSERT_TRUE(File::Replace(Put("side"), name));
-  struct stat status;
-  ASSERT_EQ(stat(m_folder.Narrow("file").c_str(), &status), 0);
-  EXPECT_EQ(status.st_uid, kSomebody);
-  EXPECT_EQ(status.st_gid, kSomebody);
+TEST_F(FileTest, OnlyANewCompanionGetsTheRightsOfItsModel) {
+  const uid_t somebody = geteuid() == 0 ? 4321 : geteuid();
+  const File model = Reader(Put("model"));
+  ASSERT_EQ(fchown(model.GetDescriptor(), somebody, -1), 0);
+  ASSERT_EQ(fchmod(model.GetDescriptor(), 0640), 0);
+  const auto expectRights = [&](const char* name, uid_t owner, mode_t permissions) {
+    struct stat status;
+    ASSERT_EQ(stat(m_folder.Narrow(name).c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, owner) << name;
+    EXPECT_EQ(status.st_mode & 0777, permissions) << name;
+  };
+  EXPECT_TRUE(File(m_folder.Wide("new")).OpenCompanion(model.GetDescriptor()));
+  expectRights("new", somebody, 0640);
+  EXPECT_TRUE(File(m_folder.Wide("without")).OpenCompanion(-1));
+  expectRights("without", geteuid(), 0600);
+
+  // Moved or linked here by somebody who may not read it.
+  for (const char* name : {"moved", "linked"}) {
+    Put(name);
+    chmod(m_folder.Narrow(name).c_str(), 0600);
+  }
+  fs::create_hard_link(m_folder.Narrow("linked"), m_folder.Narrow("link"));
+  for (const char* name : {"moved", "link"}) {
+    EXPECT_TRUE(File(m_folder.Wide(name)).OpenCompanion(model.GetDescriptor()));
+    expectRights(name, geteuid(), 0600);
+  }
+  EXPECT_TRUE(File(m_folder.Wide("link")).CreateCompanion(model.GetDescriptor()));
+  expectRights("link", somebody, 0640);
+  expectRights("linked", geteuid(), 0600);
+}
+
+// As somebody does who may only read, to keep the owner busy.
+TEST_F(FileTest, OnlyTheFirstOfManyHeldFilesIsWaitedForAtLength) {
+  constexpr auto kPatience = 1s;
+  SetSharingPatience(kPatience);
+  fs::create_directory(m_folder.Narrow("elsewhere"));
+  std::vector<File> held;
+  for (const char* name : {"a", "b", "c", "elsewhere/d"}) {
+    held.push_back(Reader(Put(name)));
+    ASSERT_EQ(flock(held.back().GetDescriptor(), LOCK_EX), 0);
+  }
+  const auto waitFor = [&](const char* name) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Reader(m_folder.Wide(name)).GetErrorCode(), kFileSharingViolation);
+    return std::chrono::steady_clock::now() - start;
+  };
+  EXPECT_GE(waitFor("a"), kPatience);
+  EXPECT_LT(waitFor("b"), kPatience);
+  EXPECT_LT(waitFor("c"), kPatience);
+  EXPECT_GE(waitFor("elsewhere/d"), kPatience);
+  held.clear();
+  EXPECT_TRUE(Reader(m_folder.Wide("a")).IsOpen());
+  SetSharingPatience(kDefaultSharingPatience);
 }
 
 TEST_F(FileTest, ReplaceLeavesHoldersTheOldFile) {
   const std::u16string name = Put("a", "old");
-  chmod(m_folder.Narrow("a").c_str(), 0640);
   File holder = Reader(name);
   ASSERT_TRUE(File::Replace(Put("side", "new"), name));
   EXPECT_FALSE(holder.IsCurrent());
   EXPECT_EQ(Contents(holder), "old");
   holder = Reader(name);
   EXPECT_EQ(Contents(holder), "new");
-  EXPECT_EQ(fs::status(m_folder.Narrow("a")).permissions(), fs::perms(0640));
   EXPECT_FALSE(File::Replace(m_folder.Wide("side"), name));
   EXPECT_TRUE(File::Replace(Put("side"), m_folder.Wide("free")));
 }
