@@ -1,10 +1,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <linux/magic.h>
+#include <linux/fiemap.h>
+#include <linux/fs.h>
 #include <stdio.h>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -130,12 +131,14 @@ TEST_F(FileTest, ReadsWritesAndSeeks) {
 
 // After a power cut, records are read before anybody asks whether their pages were lost.
 TEST_F(FileTest, KnowsReservedPagesFromWrittenOnesAfterReadingThem) {
-  struct statfs system;
-  ASSERT_EQ(statfs(m_folder.Narrow().c_str(), &system), 0);
-  if (system.f_type == TMPFS_MAGIC) GTEST_SKIP() << "here the power takes all";
   constexpr int64_t kPage = 4096;
   File file(Put("pages", ""));
   ASSERT_TRUE(file.Open(FileAccess::kReadWrite, FileShare::kNone, kOpenExisting));
+  fiemap count = {};
+  count.fm_length = kPage;
+  if (ioctl(file.GetDescriptor(), FS_IOC_FIEMAP, &count) != 0) {
+    GTEST_SKIP() << "the file system of the temporary folder does not tell them apart";
+  }
   ASSERT_TRUE(file.Reserve(0, 4 * kPage));
   ASSERT_TRUE(file.WriteAt(kPage, std::vector<uint8_t>(2 * kPage, 1)));
   EXPECT_EQ(Contents(file).size(), 4 * kPage);
