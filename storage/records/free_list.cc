@@ -77,11 +77,12 @@ Path FreeList::PathFor(const Path& dataFilePath) {
 }
 
 // Emptying is what counts: deleting can be refused for a moment by a holder that is being killed.
+// It has to be on the disk, or a power cut could bring the list back when its space has rows.
 int32_t FreeList::Discard(const Path& dataFilePath) {
   File file(PathFor(dataFilePath));
   if (file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, FileDisposition::kOpenExisting,
                 /*deleteOnClose=*/true)) {
-    file.SetLength(0);
+    if (file.SetLength(0)) file.Flush();
   }
   return file.GetErrorCode() == kFileNotFound ? kFileOk : file.GetErrorCode();
 }

@@ -80,6 +80,10 @@ int64_t RowOffsetIndex::PlaceOfOrdinal(int64_t ordinal) const {
 
 int64_t RowOffsetIndex::OrdinalOf(int32_t block) const {
   const bool allPresent = m_blocks.GetSetCount() == m_blocks.GetSize();
+  const size_t slot = block % kCacheSlots;
+  if (!allPresent && slot < m_cache.size() && m_cache[slot].number == block) {
+    return m_cache[slot].ordinal;
+  }
   return allPresent ? block : m_blocks.CountSetUpTo(block) - 1;
 }
 
@@ -323,8 +327,8 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   }
 
   m_mapping.Unmap();
-  m_currentBlock = kNoBlock;
-  m_currentEntries = nullptr;
+  DropCache();
+  m_hiddenRows.clear();
   m_blocks = blocks;
   m_bitmapDisplaced = m_hasUnsyncedEntries = false;
   m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
@@ -338,7 +342,8 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
   return isOpen || changed.objectId != kNoObjectId;
 }
 
-// Writes a whole file with the given blocks: the present ones, and zeros for any other.
+// Writes a whole file with the given blocks: the present ones without the rows that are hidden, and
+// zeros for any other.
 bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
   std::vector<uint8_t> entries(BytesPerBlock());
   int64_t oldOrdinal = 0;
@@ -350,6 +355,7 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
     } else if (!ReadBlock(oldOrdinal++, entries.data())) {
       return false;
     }
+    ClearHiddenRows(block, entries.data());
     if (changed.objectId != kNoObjectId && BlockOf(changed.objectId) == block) {
       StoreOffset(entries.data() + OffsetInBlock(changed.objectId), m_offsetWidth,
                   changed.position);

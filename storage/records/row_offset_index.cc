@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace tabrinx {
 namespace {
 
 constexpr int32_t kMaxObjectId = std::numeric_limits<int32_t>::max();
-
-// Random look-ups in a table of a million rows find every block in memory.
-constexpr int32_t kCacheSlots = 1024;
 
 // Changes the first `width` of the eight bytes at `address`. Storing the old bytes first settles
 // the page faults.
@@ -44,12 +42,9 @@ bool RowOffsetIndex::SelectBlock(int32_t block) {
     if (!cached.entries) {
       cached.entries = std::make_unique<uint8_t[]>(BytesPerBlock() + sizeof(int64_t));
     }
-    if (!ReadBlock(OrdinalOf(block), cached.entries.get())) return false;
-    const int32_t first = block * kBlockEntries + 1;
-    for (auto hidden = m_hiddenRows.lower_bound(first);
-         hidden != m_hiddenRows.end() && BlockOf(*hidden) == block; ++hidden) {
-      StoreOffset(cached.entries.get() + OffsetInBlock(*hidden), m_offsetWidth, 0);
-    }
+    cached.ordinal = OrdinalOf(block);
+    if (!ReadBlock(cached.ordinal, cached.entries.get())) return false;
+    ClearHiddenRows(block, cached.entries.get());
     cached.number = block;
   }
   m_currentBlock = block;
@@ -60,6 +55,13 @@ bool RowOffsetIndex::SelectBlock(int32_t block) {
 void RowOffsetIndex::HideRows(std::set<int32_t> objectIds) {
   m_hiddenRows = std::move(objectIds);
   DropCache();
+}
+
+void RowOffsetIndex::ClearHiddenRows(int32_t block, uint8_t* entries) const {
+  for (auto hidden = m_hiddenRows.lower_bound(block * kBlockEntries + 1);
+       hidden != m_hiddenRows.end() && BlockOf(*hidden) == block; ++hidden) {
+    StoreOffset(entries + OffsetInBlock(*hidden), m_offsetWidth, 0);
+  }
 }
 
 void RowOffsetIndex::DropCache() {
@@ -164,7 +166,6 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
                          ? Rewrite(WithBlock(block), entry)
                          : SetEntryInPlace(entry);
   if (!isSet) return false;
-  if (!m_hiddenRows.empty()) m_hiddenRows.erase(objectId);
 
   if (const size_t slot = block % kCacheSlots;
       slot < m_cache.size() && m_cache[slot].number == block) {
@@ -172,6 +173,20 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
   }
   m_entryCount = std::max(m_entryCount, objectId);
   return true;
+}
+
+// Where SetEntry may have to write the file anew, it would do so for one entry after the other.
+bool RowOffsetIndex::ClearEntries(std::set<int32_t> objectIds) {
+  if (objectIds.empty()) return true;
+  if (!m_bitmapDisplaced && !m_ordersWrites) {
+    return std::ranges::all_of(objectIds, [&](int32_t objectId) {
+      // Reading the block first tells where it lies, once for all its entries.
+      int64_t position = 0;
+      return GetRecordPosition(objectId, &position) && SetEntry(objectId, 0);
+    });
+  }
+  HideRows(std::move(objectIds));
+  return Rewrite(m_blocks);
 }
 
 // What lies in two pages, or in a new block, whose pages are stored one by one.

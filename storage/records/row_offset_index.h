@@ -72,9 +72,12 @@ class RowOffsetIndex {
 
   static constexpr int32_t kBlockEntries = 1024;
   static constexpr int32_t kNoBlock = BitSet::kNone;
+  // Random look-ups in a table of a million rows find every block in memory.
+  static constexpr int32_t kCacheSlots = 1024;
 
   struct CachedBlock {
     int32_t number = kNoBlock;
+    int64_t ordinal = 0;
     std::unique_ptr<uint8_t[]> entries;
   };
   // The position of a row's record, or 0 for no row.
@@ -104,6 +107,9 @@ class RowOffsetIndex {
   // The entry is in the file when this returns. A position of 0 clears it.
   bool SetEntry(int32_t objectId, int64_t position);
   bool SetEntryInPlace(Entry entry);
+  // SetEntry(id, 0) for many, at the price of one.
+  bool ClearEntries(std::set<int32_t> objectIds);
+  void ClearHiddenRows(int32_t block, uint8_t* entries) const;
   bool CanTearInPowerCut(int32_t objectId) const;
   bool StoreEntry(int64_t place, int64_t position);
 
@@ -114,8 +120,7 @@ class RowOffsetIndex {
   // See TableSubfile::SetOrdersWrites.
   void SetOrdersWrites(bool on) { m_ordersWrites = on; }
   void SetMayBeTorn(bool on) { m_mayBeTorn = on; }
-  // From here on, until Reload() or a change of their entries, these ids have no rows. Only while
-  // the file may be torn.
+  // From here on, until Reload(), these ids have no rows. The next change drops them for good.
   void HideRows(std::set<int32_t> objectIds);
   const std::set<int32_t>& GetHiddenRows() const { return m_hiddenRows; }
   // Forgets what was read, turns to the file that now has the name, and reads header and bitmap.
@@ -131,6 +136,7 @@ class RowOffsetIndex {
   int GetDescriptor() const { return m_file.GetDescriptor(); }
 
   int64_t PlaceOfOrdinal(int64_t ordinal) const;
+  // How many blocks come before it in the file. Takes long only for one that is not cached.
   int64_t OrdinalOf(int32_t block) const;
   int64_t PlaceOfBlock(int32_t block) const { return PlaceOfOrdinal(OrdinalOf(block)); }
   // The present blocks and this one.

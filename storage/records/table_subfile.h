@@ -206,7 +206,7 @@ class TableSubfile {
   bool MarkAsChanging();
   bool DeriveHeader();
   bool Repair();
-  bool DropRow(int32_t objectId);
+  bool DropLostRows();
   bool Revive(const Record& record);
   bool IsLost(const Record& record);
   bool HideLostRows();

@@ -118,28 +118,7 @@ bool TableSubfile::DeriveHeader() {
 // Makes the files agree with the derived header. Can be cut short and begun again at any point.
 bool TableSubfile::Repair() {
   if (const int32_t error = FreeList::Discard(m_path)) return Fail(error);
-
-  // No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would
-  // come to point into some later record.
-  const std::set<int32_t> hidden = m_offsets.GetHiddenRows();
-  for (const int32_t objectId : hidden) {
-    if (!DropRow(objectId)) return false;
-  }
-  for (int32_t objectId = 0;;) {
-    if (!FindNextObjectID(objectId, &objectId)) return false;
-    if (objectId == 0) break;
-    Record record;
-    if (!m_offsets.GetRecordPosition(objectId, &record.position)) return FailInOffsetFile();
-    const Probe probe = ProbeRecord(record.position, &record.length);
-    if (probe == Probe::kUnreadable) return FailInDataFile();
-    if (probe == Probe::kLive) continue;
-    if (probe == Probe::kDeleted && m_ordersWrites) {
-      if (!Revive(record)) return false;
-      continue;
-    }
-    if (!DropRow(objectId)) return false;
-    --m_header.rowCount;
-  }
+  if (!DropLostRows()) return false;
   // New records will lie behind the last row that is left. Before they do, no entry on the disk may
   // lead there any more: neither that of a lost row nor that of one which a dead writer deleted.
   if (!m_offsets.Flush()) return FailInOffsetFile();
@@ -151,9 +130,31 @@ bool TableSubfile::Repair() {
   return true;
 }
 
-bool TableSubfile::DropRow(int32_t objectId) {
-  ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
-  return m_offsets.SetEntry(objectId, 0) || FailInOffsetFile();
+// No kill leaves an entry without its record, but a power cut or a cut-off copy can. It would come
+// to point into some later record.
+bool TableSubfile::DropLostRows() {
+  std::set<int32_t> lost = m_offsets.GetHiddenRows();
+  int32_t rowCount = 0;
+  const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
+    Record record{position};
+    const Probe probe = ProbeRecord(position, &record.length);
+    if (probe == Probe::kUnreadable) return FailInDataFile();
+    const bool isRevived = probe == Probe::kDeleted && m_ordersWrites;
+    if (isRevived && !Revive(record)) return false;
+    if (isRevived || probe == Probe::kLive) {
+      ++rowCount;
+    } else {
+      lost.insert(objectId);
+    }
+    return true;
+  });
+  if (!isRead) return false;
+  for (const int32_t objectId : lost) {
+    ReportError(kErrFileIo, FormatText(u"%s: the row with object id %d is lost", m_path, objectId));
+  }
+  if (!m_offsets.ClearEntries(std::move(lost))) return FailInOffsetFile();
+  m_header.rowCount = rowCount;
+  return true;
 }
 
 // Until `visit(objectId, position)` returns false, which is a failure.
