@@ -329,6 +329,16 @@ std::vector<RowScript> MakeRowScripts() {
     }
     longRounds.push_back({kClose});
   }
+  // The new rows come to lie where the killed writer had others. Their entries are in another page,
+  // so a cut can leave those of both.
+  std::vector<Step> killedUnderLock;
+  for (int32_t key = 3; key < 9; ++key) killedUnderLock.push_back({kUpdate, key, 1, 400});
+  for (int32_t key = 3; key < 9; ++key) killedUnderLock.push_back({kDelete, key});
+  killedUnderLock.push_back(kKill);
+  for (const Step& step : inserts(1001, 6, 400)) killedUnderLock.push_back(step);
+  // And these in the space between, which the repair has found.
+  killedUnderLock.push_back({kClose});
+  for (const Step& step : inserts(1007, 4, 90)) killedUnderLock.push_back(step);
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -382,13 +392,7 @@ std::vector<RowScript> MakeRowScripts() {
         {kClose},
         {kInsertAtKey, 60, 0, 70}}},
       {.name = "rows of a writer killed under the lock",
-       .steps = {{kUpdate, 3, 1, 400},
-                 {kDelete, 3},
-                 {kInsert, 1001, 0, 5000},
-                 {kDelete, 1001},
-                 kKill,
-                 {kInsert, 1002, 0, 350},
-                 {kInsert, 1003, 0, 4000}},
+       .steps = killedUnderLock,
        .initialRows = 1000,
        .holdsLock = true},
       {.name = "rows of two writers",
