@@ -207,6 +207,7 @@ class TableSubfile {
   bool DeriveHeader();
   bool Repair();
   bool DropLostRows();
+  void HoldBackGaps();
   bool Revive(const Record& record);
   bool IsLost(const Record& record);
   bool HideLostRows();

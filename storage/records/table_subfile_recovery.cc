@@ -9,6 +9,7 @@
 #include <set>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "platform/little_endian.h"
 #include "storage/records/table_subfile.h"
 #include "system/objects/error_manager.h"
@@ -23,8 +24,9 @@ bool TableSubfile::BeginChange() {
   if (!FinishSwap()) return false;
   if (m_header.version == 2) {
     if (!UpgradeVersion2()) return false;
-  } else if (m_needsRepair && !Repair()) {
-    return false;
+  } else if (m_needsRepair) {
+    if (!Repair()) return false;
+    HoldBackGaps();
   }
   if (m_header.version >= FileHeader::kCurrentVersion && m_header.freeSpace > 0 &&
       !m_space.OpenList()) {
@@ -155,6 +157,50 @@ bool TableSubfile::DropLostRows() {
   if (!m_offsets.ClearEntries(std::move(lost))) return FailInOffsetFile();
   m_header.rowCount = rowCount;
   return true;
+}
+
+// The list of free space has gone, so what lies between the records is held back like space that
+// has just been freed. Only while nobody else has the file open: he may be holding back the same
+// space, and would later write his marks over the new rows. Failing here loses space and nothing
+// else.
+void TableSubfile::HoldBackGaps() {
+  constexpr size_t kMaxRuns = 1 << 20;
+  constexpr int64_t kMaxBlockSize = 1 << 30;
+  if (m_header.version < FileHeader::kCurrentVersion || m_header.freeSpace == 0) return;
+  if (IsOpenElsewhere()) return;
+  Guarded([&] {
+    // Records that follow each other, as most do.
+    struct Run {
+      int64_t begin;
+      int64_t end;
+    };
+    std::vector<Run> runs;
+    const auto takeIn = [&](int32_t, int64_t position) {
+      Record record{position};
+      if (ProbeRecord(position, &record.length) != Probe::kLive) return false;
+      if (runs.empty() || runs.back().end != position) runs.push_back({position, position});
+      runs.back().end = EndOf(record);
+      return runs.size() < kMaxRuns;
+    };
+    const int64_t tableHeader = m_header.tableHeaderPosition;
+    if (tableHeader != 0 && !takeIn(0, tableHeader)) return S_FALSE;
+    if (!VisitEntries(takeIn)) return S_FALSE;
+    runs.push_back({m_header.fileSize, m_header.fileSize});
+    std::ranges::sort(runs, {}, &Run::begin);
+
+    // What this object has held back so far lies in the gaps, too.
+    m_space.ForgetHeldBack();
+    int64_t end = FileHeader::kSize;
+    for (const Run& run : runs) {
+      while (end < run.begin) {
+        const auto size = static_cast<int32_t>(std::min(run.begin - end, kMaxBlockSize));
+        m_space.HoldBack({end, size});
+        end += size;
+      }
+      end = std::max(end, run.end);
+    }
+    return S_OK;
+  });
 }
 
 // Until `visit(objectId, position)` returns false, which is a failure.

@@ -456,6 +456,50 @@ TEST_F(TableSubfileTest, ReadersWriteNothingAfterAKillAndTheNextWriterRepairs) {
   ExpectRowsOnDisk();
 }
 
+// Each takes the list of free space along.
+TEST_F(TableSubfileTest, KilledWritersLeaveSpaceThatIsUsedAgain) {
+  constexpr int32_t kRows = 500;
+  constexpr int64_t kRowSize = 6000;
+  for (int32_t id = 1; id <= kRows; ++id) Put(id, Filled(kRowSize, id));
+  m_table.Close();
+  for (int round = 1; round <= 12; ++round) {
+    ChildProcess writer([&] {
+      m_table.Open(eReadWrite);
+      for (int32_t id = 1; id <= kRows; ++id)
+        m_table.UpdateRecord(id, Filled(kRowSize, id + round));
+      return raise(SIGKILL);
+    });
+    ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
+  }
+  for (int32_t id = 1; id <= kRows; ++id) m_rows[id] = Filled(kRowSize, id + 12);
+  ExpectRowsOnDisk();
+  EXPECT_LT(Load(kData).size(), 3 * kRows * kRowSize + (4 << 20));
+}
+
+// He would later write his marks over the new rows.
+TEST_F(TableSubfileTest, SpaceThatSomebodyElseHoldsBackIsNotTakenForAKilledWriters) {
+  for (int32_t id = 1; id <= 100; ++id) Put(id, Filled(50, id));
+  ASSERT_TRUE(m_table.WriteHeaders());
+  TableSubfile other(m_path);
+  ASSERT_TRUE(other.Open(eReadWrite));
+  for (int32_t id = 1; id <= 50; ++id) {
+    ASSERT_TRUE(other.DeleteRecord(id));
+    m_rows.erase(id);
+  }
+  ASSERT_TRUE(other.Sync());
+
+  // As a killed writer leaves it.
+  std::filesystem::resize_file(m_folder.Narrow(kData), Load(kData).size() + 1);
+  ASSERT_TRUE(m_table.Refresh());
+  Put(100, Filled(51, 100));
+  ASSERT_TRUE(GiveSpaceBack());
+  for (int32_t id = 101; id <= 150; ++id) Put(id, Filled(50, id));
+  ASSERT_TRUE(m_table.WriteHeaders());
+  ASSERT_TRUE(other.Refresh() && other.MarkHeldBack() && other.ListHeldBack());
+  other.Close();
+  ExpectRowsOnDisk();
+}
+
 TEST_F(TableSubfileTest, FindsTheStagedBitmapWhenTheNewBlockHasOverwrittenTheOld) {
   for (const int32_t firstId : {1, 1 + 1024 * 100000}) {
     ASSERT_TRUE(m_table.Create(eReadWrite));
