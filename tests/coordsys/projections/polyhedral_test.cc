@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "coordsys/projections/polyhedral/fuller_net.h"
 #include "tests/coordsys/geodesy/fixtures.h"
 #include "tests/coordsys/projections/projection_suite.h"
 
@@ -312,6 +313,41 @@ TEST(Fuller, EveryPieceFillsItsOutline) {
           kx_horizon_locate(map.get(), outline.get(), KX_MODE_PROJECTED, point.x, point.y);
       ASSERT_EQ(IsValid(map, region, place), inOutline) << place;
     }
+  }
+}
+
+// The tables of the net are checked against each other.
+TEST(Fuller, EdgesCrossTheAntimeridianWhereTheTableSaysSo) {
+  const auto vertex = [](int number) {
+    const LonLat place = fuller::SpherePoint(number);
+    return Vector3{std::cos(place.lat) * std::cos(place.lon),
+                   std::cos(place.lat) * std::sin(place.lon), std::sin(place.lat)};
+  };
+  for (const auto& [crossing, from, to] :
+       {std::array{14, 7, 8}, {15, 7, 12}, {16, 9, 10}, {17, 10, 12}, {18, 11, 12}, {19, 2, 7}}) {
+    EXPECT_NEAR(Dot(vertex(crossing), Cross(vertex(from), vertex(to))), 0, 1e-14) << crossing;
+    EXPECT_EQ(fuller::SpherePoint(crossing).lon, kPi);
+  }
+}
+
+TEST(Fuller, OutlineKeepsItsDistanceFromTheNet) {
+  constexpr int kCorners[] = {1,  2,  3,  8,  9,  4,  10, 5,  11, 18, 17, 16, 26, 25,
+                              15, 24, 21, 14, 20, 23, 22, 19, 12, 13, 6,  7,  1};
+  const OwnedHorizon outline = Fuller(0, kWgs84).Outline();
+  for (int i = 0; i < outline->npoints; ++i) {
+    const Pair point = At(*outline, i);
+    double least = INFINITY;
+    for (size_t edge = 0; edge + 1 < std::size(kCorners); ++edge) {
+      const XY start = fuller::NetPoint(kCorners[edge]);
+      const XY end = fuller::NetPoint(kCorners[edge + 1]);
+      const Pair along = {kAxis * (end.x - start.x), kAxis * (end.y - start.y)};
+      const Pair offset = {point.x - kAxis * start.x, point.y - kAxis * start.y};
+      const double part = std::clamp(
+          (offset.x * along.x + offset.y * along.y) / (along.x * along.x + along.y * along.y), 0.0,
+          1.0);
+      least = std::fmin(least, Distance(offset, {part * along.x, part * along.y}));
+    }
+    EXPECT_NEAR(least, 0.1, 1e-6) << i;
   }
 }
 

@@ -275,6 +275,23 @@ TEST(WorldMaps, HaveTheirOutlinesAndFlags) {
   }
 }
 
+TEST(Goode, EachLobeHasItsBoundsAndMeridian) {
+  const struct {
+    int option;
+    double pole, west, east, meridian;
+  } lobes[] = {{1, 90, -180, -40, -100},  {1, 90, -40, 180, 30},  {1, -90, -180, -100, -160},
+               {1, -90, -100, -20, -60},  {1, -90, -20, 80, 20},  {1, -90, 80, 180, 140},
+               {2, 90, -180, -100, -140}, {2, 90, -100, 60, -10}, {2, 90, 60, 180, 130},
+               {2, -90, -180, -60, -110}, {2, -90, -60, 100, 20}, {2, -90, 100, 180, 140}};
+  for (const auto& lobe : lobes) {
+    const TestMap map("Goode_Homolosine", With("Option", lobe.option), kUnitSphere);
+    // A pole lies on the meridian of its lobe.
+    for (const double lon : {lobe.west + 1e-6, lobe.east - 1e-6}) {
+      EXPECT_NEAR(map.Forward({lon, lobe.pole}).x, Radians(lobe.meridian), 1e-12) << lon;
+    }
+  }
+}
+
 TEST(Goode, RegionLeavesOutTheCuts) {
   const TestMap map("Goode_Homolosine", {{"Central_Meridian", 10}, {"Option", 1}});
   const OwnedHorizon region = map.Region();

@@ -37,6 +37,11 @@ TEST(BuiltinCoordinateSystems, KnownRows) {
        Kind::kProjected,
        "WGS_1984_UTM_Zone_33N",
        {1, -5120900, -9998100, 6120900, 9998100, 1e-4}},
+      // Counts southwards from 22 degrees south.
+      {29377,
+       Kind::kProjected,
+       "Schwarzeck_Lo22_17",
+       {1.0000135965, -5622500, -12434600, 5622500, 7567400, 1e-4 / 1.0000135965}},
   };
   for (const auto& c : cases) {
     const Record* row;
