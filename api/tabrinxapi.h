@@ -808,8 +808,9 @@ class TABRINX_EXPORT Table {
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
-  // Binds `row` to a new row: each field has its default, else null, else the zero of its type. The
-  // fields are those that this process saw last. Where another one may add some, call GetFields first.
+  // Binds `row` to a new row: each field has its default, else null, else the zero of its type.
+  // These are the fields that this process last saw. If another may have added some, call GetFields
+  // first.
   int CreateRowObject(Row& row);
 
   // Each of these three takes a Row of this table (else kInvalidArgument), from CreateRowObject or
@@ -845,11 +846,10 @@ class TABRINX_EXPORT Table {
   int FreeWriteLock();
 
   // While it is on, writes do not keep the indexes up and searches do not use them; switching it
-  // off builds them anew. For loading many rows. The mode is the table's: it holds for all threads of
-  // this process, and any of them can end it.
+  // off builds them anew. For loading many rows. The mode is the table's: it holds for all threads
+  // of this process, and any of them can end it.
   //
-  // Every failure is a kFailure. While another process uses the table, a record has the code
-  // kLockConflict.
+  // Every failure is a kFailure. If another process uses the table, a record has kLockConflict.
   //
   // A feature class that was made without grid sizes gets its spatial index only when this mode
   // ends, never from Insert alone. To index one that is filled already, switch it on and off.
