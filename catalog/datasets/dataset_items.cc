@@ -115,14 +115,12 @@ HRESULT DeleteTableAndItem(ExtendedCatalog& catalog, DatasetChange& change, Text
   const auto deleteTable = [&] { return catalog.Catalog::DeleteTable(name); };
   CatalogItem item;
   const HRESULT found = catalog.GetItems().FindItemByName(name, kItemTypeAbstractTable, &item);
-  if (found == kErrItemNotFound) {
-    // A table without one lies at the top.
-    item.path = JoinItemPath({}, name);
-  } else {
-    RETURN_IF_FAILED(found);
-  }
-  if (!path.empty() && !EqualsNoCase(item.path, path)) return ReportError(kErrItemNotFound, path);
-  if (found == kErrItemNotFound) return deleteTable();
+  const bool hasItem = found != kErrItemNotFound;
+  if (hasItem) RETURN_IF_FAILED(found);
+  // A table that was made by SQL has none, and lies at the top.
+  const std::u16string itsPath = hasItem ? item.path : JoinItemPath({}, name);
+  if (!path.empty() && !EqualsNoCase(itsPath, path)) return ReportError(kErrItemNotFound, path);
+  if (!hasItem) return deleteTable();
   if (FAILED(change.GetRecoveryResult())) {
     // The item may be that of a table which has been renamed, and must then outlive this call.
     TableEntry entry;

@@ -135,10 +135,10 @@ class ExtendedCatalog : public Catalog, public DomainSource {
   // they refuse. They also serve tables without an item.
 
   HRESULT DeleteTable(TextView name);
-  // A path that begins with a backslash must be that of the table's item, if it has one, else
-  // kErrItemNotFound. Of any other only the last component counts.
+  // Takes a bare name or the table's whole path. A table without an item lies at the top.
+  // kErrItemNotFound for any other path.
   HRESULT DeleteTableByPath(TextView path);
-  // kErrItemNotFound for a table whose item has another path.
+  // Takes the whole path alone.
   HRESULT RenameTable(TextView path, TextView newName);
   // Into a feature dataset, or into the root folder (an empty path or "\"). kErrItemNotFound for
   // either path; kErrSpatialReferenceInvalid when the two spatial references differ.

@@ -28,7 +28,7 @@ HRESULT ExtendedCatalog::DeleteTable(TextView name) {
 
 HRESULT ExtendedCatalog::DeleteTableByPath(TextView path) {
   const std::u16string name = WorkspacePath(path).GetFileName();
-  const TextView wholePath = path.starts_with(u'\\') ? path : TextView();
+  const TextView wholePath = path == name ? TextView() : path;
   return DeleteDatasets(this, [&](DatasetChange& change) {
     return DeleteTableAndItem(*this, change, name, wholePath);
   });
@@ -44,7 +44,7 @@ HRESULT ExtendedCatalog::RenameTable(TextView path, TextView newName) {
     RETURN_IF_FAILED(PrepareTableName(*this, change, newName));
     CatalogItem item;
     const HRESULT found = m_items.FindItemByName(oldName, kItemTypeAbstractTable, &item);
-    // A table without an item lies at the top.
+    // A table that was made by SQL has no item, and lies at the top.
     const bool isAtTop = EqualsNoCase(JoinItemPath({}, oldName), path);
     if (found == kErrItemNotFound && isAtTop) return renameTable();
     RETURN_IF_FAILED(found);

@@ -201,14 +201,15 @@ TEST_F(DatasetsTest, ATableFollowsItsDataset) {
 
 TEST_F(DatasetsTest, ADeletionTakesOnlyTheTableAtItsPath) {
   Run(L"CREATE TABLE Plain (ID OBJECTID)");
-  for (const wchar_t* path :
-       {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners", L"\\Transport\\Plain"}) {
+  for (const wchar_t* path : {L"\\Roads", L"\\No\\Such\\Owners", L"No\\Owners", L"/No/Owners",
+                              L"\\No\\Such\\Plain", L"\\Transport\\Plain", L"No/Plain"}) {
     EXPECT_EQ(m_vault.Delete(path, L"Feature Class"), kItemNotFound) << path;
     EXPECT_EQ(m_vault.Rename(path, L"Feature Class", L"Other"), kItemNotFound) << path;
   }
   EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
   EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));
-  for (const wchar_t* path : {L"TRANSPORT\\roads", L"Owners", L"\\Plain"}) {
+  ASSERT_EQ(m_vault.Rename(L"plain", L"Table", L"Bare"), kOk);
+  for (const wchar_t* path : {L"TRANSPORT\\roads", L"Owners", L"\\Bare"}) {
     EXPECT_EQ(m_vault.Delete(path, L"Table"), kOk) << path;
   }
 }
