@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -229,8 +230,7 @@ class Catalog : public TableCatalog {
   HRESULT DeleteCompanion(std::u16string_view name, const TableEntry& entry);
   Path DeletedRowFilePath(int32_t tableId) const;
   HRESULT SetRowFileAside(std::u16string_view name, int32_t tableId);
-  HRESULT FinishDeletion(SystemCatalogWriter& writer, int32_t tableId);
-  std::vector<int32_t> ListDeletedTables() const;
+  HRESULT FinishDeletions(SystemCatalogWriter& writer, const std::set<int32_t>& tableIds);
   HRESULT BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* survey = nullptr);
   HRESULT ClaimEntry(std::u16string_view name, const TableEntry& entry, TableClaim* claim);
 

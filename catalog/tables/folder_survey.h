@@ -1,6 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
 
 #include "system/files/paths.h"
 
@@ -17,5 +20,19 @@ struct FolderSurvey {
   // No file, in whatever case, is named after a table with a higher id.
   int32_t highestTableId = INT32_MAX;
 };
+
+// The tables whose deletion was cut short: they have a "*.deleted" file. Not one that has a row
+// file again, as after files were put back from a backup. None when not all names could be listed.
+std::set<int32_t> ListDeletedTables(const Path& folder);
+
+struct TableFile {
+  int32_t tableId;
+  std::u16string name;
+};
+
+// The files of these tables and of their delta companions, from one listing for all. False when not
+// all names could be listed.
+bool ListFilesOfTables(const Path& folder, const std::set<int32_t>& tableIds,
+                       std::vector<TableFile>* files);
 
 }  // namespace tabrinx

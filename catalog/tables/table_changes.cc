@@ -153,7 +153,7 @@ HRESULT Catalog::DeleteTable(std::u16string_view name) {
     RetireDeletedTable(name);
     RetireDeletedTable(CompanionName(name));
     EndTableIdentity(TableFilePath(entry.id, /*isDelta=*/false));
-    return FinishDeletion(writer, entry.id);
+    return FinishDeletions(writer, {entry.id});
   });
   return S_OK;
 }
@@ -185,36 +185,31 @@ HRESULT Catalog::SetRowFileAside(std::u16string_view name, int32_t tableId) {
   });
 }
 
-HRESULT Catalog::FinishDeletion(SystemCatalogWriter& writer, int32_t tableId) {
-  // Otherwise a power cut could bring the row file back, without its row or its other files.
+HRESULT Catalog::FinishDeletions(SystemCatalogWriter& writer, const std::set<int32_t>& tableIds) {
+  // Otherwise a power cut could bring the row files back, without their rows or their other files.
   if (!File::SyncFolder(m_folder)) return ReportError(kErrFileIo, m_folder.Text());
-  RETURN_IF_FAILED(writer.Delete(tableId));
-  // Otherwise it could bring back the row without any files.
+  for (const int32_t id : tableIds) RETURN_IF_FAILED(writer.Delete(id));
+  // Otherwise it could bring back the rows without any files.
   RETURN_IF_FAILED(writer.Sync());
-  DeleteTableFiles(TableFilePath(tableId, /*isDelta=*/true));
-  const Path last = DeletedRowFilePath(tableId);
-  const std::vector<std::u16string> names = ListTableFiles(last);
-  // Without even `last` among them, the folder could not be listed.
-  bool areOthersGone = !names.empty();
-  for (const std::u16string& name : names) {
-    const Path file = m_folder / name;
-    if (file == last || IsLockFileName(name)) continue;
-    const bool isGone = file.IsDirectory() ? File::RemoveDirectoryTree(file) : File::Delete(file);
-    areOthersGone = areOthersGone && isGone;
+  std::vector<TableFile> files;
+  if (!ListFilesOfTables(m_folder, tableIds, &files)) return S_OK;
+  const auto isLast = [&](const TableFile& file) {
+    return EqualsNoCase(file.name, DeletedRowFilePath(file.tableId).GetFileName());
+  };
+  // The last file of such a table stays, so that the next change of the tables tries again.
+  std::set<int32_t> unfinished;
+  for (const TableFile& file : files) {
+    if (isLast(file)) continue;
+    const Path path = m_folder / file.name;
+    const bool isGone = path.IsDirectory() ? File::RemoveDirectoryTree(path) : File::Delete(path);
+    if (!isGone) unfinished.insert(file.tableId);
   }
-  // Otherwise it stays, so that the next change of the tables tries again. The same is due when a
-  // power cut brings the others back.
-  if (areOthersGone && File::SyncFolder(m_folder)) File::Delete(last);
+  // The same is due when a power cut brings the others back.
+  if (!File::SyncFolder(m_folder)) return S_OK;
+  for (const TableFile& file : files) {
+    if (isLast(file) && !unfinished.contains(file.tableId)) File::Delete(m_folder / file.name);
+  }
   return S_OK;
-}
-
-// Not a table that has a row file again, as after files were put back from a backup.
-std::vector<int32_t> Catalog::ListDeletedTables() const {
-  std::vector<int32_t> tableIds = ListIdsOfFiles(/*isDelta=*/false, kDeletedTableExtension);
-  std::erase_if(tableIds, [&](int32_t id) {
-    return FindFileIgnoringCase(TableFilePath(id, /*isDelta=*/false)).Exists();
-  });
-  return tableIds;
 }
 
 // A deleter holds this lock throughout, so the deletions that are found under it were cut short.
@@ -225,12 +220,12 @@ HRESULT Catalog::BeginTableChange(SystemCatalogWriter& writer, FolderSurvey* sur
   const FolderSurvey found = offered ? *offered : FolderSurvey::Take(m_folder);
   if (survey != nullptr) *survey = found;
   if (!found.mayHaveDeletedTables) return S_OK;
-  for (const int32_t id : ListDeletedTables()) RETURN_IF_FAILED(FinishDeletion(writer, id));
-  return S_OK;
+  const std::set<int32_t> deleted = ListDeletedTables(m_folder);
+  return deleted.empty() ? S_OK : FinishDeletions(writer, deleted);
 }
 
 HRESULT Catalog::SweepDeletedTables() {
-  if (ListDeletedTables().empty()) return S_OK;
+  if (ListDeletedTables(m_folder).empty()) return S_OK;
   SystemCatalogWriter writer(this, m_systemCatalog);
   return BeginTableChange(writer);
 }

@@ -421,6 +421,18 @@ bool IsLockFileName(std::u16string_view name) {
          EqualsNoCase(name.substr(name.size() - kEnding.size()), kEnding);
 }
 
+bool HasTableFileEnding(std::u16string_view name) {
+  constexpr std::u16string_view kUnfinished = u".new";
+  constexpr std::u16string_view kEndings[] = {
+      u".kvttable", u".kvttablx", u".subfile", u".subfilx", u".freelist", u".oldfreelist",
+      u".undo",     u".unsynced", u".deleted", u".atx",     u".spx",      u".kvtindexes",
+      u".cdf",      u".tqc",      u".tqc.prj", u".tqi",     u".blk",      u".kvttabidx"};
+  const std::u16string lower = ToLower(name);
+  std::u16string_view whole = lower;
+  if (whole.ends_with(kUnfinished)) whole.remove_suffix(kUnfinished.size());
+  return std::ranges::any_of(kEndings, [&](auto ending) { return whole.ends_with(ending); });
+}
+
 HRESULT MoveTableFiles(const Path& from, const Path& to) {
   const size_t baseLength = from.GetBaseName().size();
   std::vector<std::pair<Path, Path>> moved;
@@ -446,7 +458,7 @@ HRESULT DeleteTableFiles(const Path& rowFile) {
     if (error != kFileNotFound) return E_FAIL;
   }
   for (const std::u16string& name : ListTableFiles(rowFile)) {
-    if (IsLockFileName(name)) continue;
+    if (!HasTableFileEnding(name)) continue;
     const Path entry = Sibling(rowFile, name);
     if (!File::Delete(entry) && entry.IsDirectory()) File::RemoveDirectoryTree(entry);
   }

@@ -115,6 +115,9 @@ Path MakeSubfileName(const Path& rowFile, std::u16string_view field);
 // row file itself first.
 std::vector<std::u16string> ListTableFiles(const Path& rowFile);
 bool IsLockFileName(std::u16string_view name);
+// Whether a name ends as those of a table's files do, in either format and under earlier versions,
+// finished or not. Others may have put files with the same beginning into the folder.
+bool HasTableFileEnding(std::u16string_view name);
 
 // Gives all files of a closed table the base name of `to`, or none of them.
 HRESULT MoveTableFiles(const Path& from, const Path& to);

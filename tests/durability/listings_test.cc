@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "catalog/datasets/extended_catalog.h"
+#include "system/files/directory_cursor.h"
 #include "tests/durability/system_faults.h"
 #include "tests/storage/table_fixture.h"
 #include "tests/support/scratch_folder.h"
@@ -41,6 +42,23 @@ TEST_F(ListingsTest, ThatListingFindsLeftoversInAnyCase) {
   std::ofstream(leftover) << "of another table";
   ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Second", m_fields), S_OK);
   EXPECT_FALSE(std::filesystem::exists(leftover));
+}
+
+TEST_F(ListingsTest, DeletionsThatWereCutShortShareTheirListings) {
+  const auto openAfter = [&](int32_t deletions) {
+    m_catalog.Close();
+    for (int32_t id = 100; id < 100 + deletions; ++id) {
+      Path file = m_catalog.TableFilePath(id, /*isDelta=*/false);
+      file.SetExtension(u"deleted");
+      std::ofstream(NativeFileName(file)) << "";
+    }
+    TakeListingCount();
+    EXPECT_EQ(m_catalog.Open(), S_OK);
+    const int64_t listings = TakeListingCount();
+    EXPECT_FALSE(DirectoryCursor(Path(m_folder.Wide()), u"*.deleted").Next());
+    return listings;
+  };
+  EXPECT_EQ(openAfter(30), openAfter(1));
 }
 
 }  // namespace
