@@ -1048,10 +1048,11 @@ class TABRINX_EXPORT Cartovault {
 };
 
 // Makes a new Cartovault, with the folders above it that are missing, and leaves it open. ".kvt" is
-// added to a path without an extension. kFileExists, with nothing changed, where there is one
-// already. First closes what `cartovault` had open, and waits for a process that is creating or
-// deleting the folder. What is left when such a process is killed counts as no Cartovault: it can
-// be created or deleted.
+// added to a path without an extension. A folder that is there already may hold other files, which
+// stay as they are. kFileExists, with nothing changed, where there is a Cartovault already. First
+// closes what `cartovault` had open, and waits for a process that is creating or deleting the
+// folder. What is left when such a process is killed counts as no Cartovault: it can be created or
+// deleted.
 TABRINX_EXPORT int CreateCartovault(const std::wstring& path, Cartovault& cartovault);
 // Opens the folder at `path`, which includes its extension. First closes what `cartovault` had
 // open, and waits for a process that is creating or deleting the folder.

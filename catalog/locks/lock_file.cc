@@ -138,8 +138,14 @@ bool HasExclusiveSchemaLabel(const Path& folder, std::u16string_view table) {
 }
 
 void DeleteDeadLockFiles(const Path& folder) {
+  constexpr std::u16string_view kKinds[] = {u".rd.lock", u".wr.lock", u".ed.lock", u".sr.lock",
+                                            u".sw.lock"};
   for (DirectoryCursor cursor(folder, u"*.??.lock"); cursor.Next();) {
-    File::Delete(cursor.GetFullPath());
+    // Others have a packages.js.lock.
+    const std::u16string name = ToLower(cursor.GetFileName());
+    const bool isLabel =
+        std::ranges::any_of(kKinds, [&](std::u16string_view kind) { return name.ends_with(kind); });
+    if (isLabel) File::Delete(cursor.GetFullPath());
   }
 }
 

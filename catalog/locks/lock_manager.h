@@ -52,6 +52,8 @@ class LockManager {
   void Close();
   // False once the folder has been removed, moved or replaced under the manager's locks.
   bool HoldsCurrentMarker() const { return m_markerFile.IsCurrent(); }
+  // Whether `marker` is the file that carries the manager's locks.
+  bool HoldsMarker(const File& marker) const { return m_markerFile.IsSameFile(marker); }
 
   // S_FALSE grants a shared lock in a read-only workspace. A refusal is kErrLockConflict,
   // kErrSchemaLockConflict or kErrWorkspaceReadOnly, and leaves one error record. Locks on system

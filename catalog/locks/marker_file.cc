@@ -18,9 +18,11 @@
 
 #include "catalog/locks/lock_file.h"
 #include "catalog/locks/table_lock_set.h"
+#include "catalog/locks/timestamps_file.h"
 #include "catalog/system_names.h"
 #include "platform/little_endian.h"
 #include "storage/records/unsynced_note.h"
+#include "storage/rows/table_files.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 
@@ -60,12 +62,14 @@ HRESULT Store(File& marker, std::span<const uint8_t> contents) {
   return ResultFromFileError(marker.GetErrorCode());
 }
 
-// 'a' or 'd', the table's id in eight hexadecimal digits, and a dot.
+// 'a' or 'd', the table's id in eight hexadecimal digits, a dot, and an ending of a table's files.
+// No workspace has so many tables that an id would not begin with 0. Other people's dates do not.
 bool IsTableFileName(std::u16string_view name) {
   constexpr size_t kDot = 9;
   const std::u16string lower = ToLower(name);
-  return (lower.starts_with(u'a') || lower.starts_with(u'd')) &&
-         lower.find_first_not_of(u"0123456789abcdef") == kDot && lower[kDot] == u'.';
+  return (lower.starts_with(u"a0") || lower.starts_with(u"d0")) &&
+         lower.find_first_not_of(u"0123456789abcdef") == kDot && lower[kDot] == u'.' &&
+         HasTableFileEnding(name);
 }
 
 // Also true for a folder that cannot be listed, which has not even the entry ".".
@@ -75,6 +79,14 @@ bool MayHaveTableFiles(const Path& folder) {
     if (IsTableFileName(cursor.GetFileName())) return true;
   }
   return !isListed;
+}
+
+// No workspace has been here, so this file can be somebody else's: ours have one size.
+bool HasOthersTimestamps(const Path& folder) {
+  constexpr int64_t kOwnSize = TimestampsFile::kCounterCount * sizeof(int32_t);
+  File file(folder / kTimestampsFileName);
+  int64_t size = 0;
+  return file.Exists() && !(file.GetSize(&size) && size == kOwnSize);
 }
 
 // A creator that died at once has left the marker empty. But so may a faulty copy of a workspace.
@@ -111,6 +123,9 @@ HRESULT WaitForMarker(const Path& folder) {
 }
 
 HRESULT MarkerClaim::TryToClaim(FileDisposition disposition) {
+  m_held = HeldFolder(m_name);
+  if (m_held.GetPath().empty()) return ResultFromFileError(File::MapLastError());
+  m_folder = Path(m_held.GetPath());
   m_file = File(m_folder / kMarkerFileName);
   if (!m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition)) {
     return ResultFromFileError(m_file.GetErrorCode());
@@ -129,8 +144,8 @@ HRESULT MarkerClaim::ClaimForCreation() {
   bool isNew = false;
   int retriesLeft = 10;
   RETURN_IF_FAILED(Retry([&] {
-    if (!File::CreateDirectoryTree(m_folder)) {
-      ReportError(ResultFromFileError(File::MapLastError()), m_folder.Text());
+    if (!File::CreateDirectoryTree(m_name)) {
+      ReportError(ResultFromFileError(File::MapLastError()), m_name.Text());
       return E_FAIL;
     }
     HRESULT result = TryToClaim(FileDisposition::kCreateNew);
@@ -147,6 +162,10 @@ HRESULT MarkerClaim::ClaimForCreation() {
     // These may be all that is left of a workspace that has lost its marker.
     DeleteMarker(/*andFolder=*/false);
     return kErrTableExists;
+  }
+  if (IsEmpty(m_file) && HasOthersTimestamps(m_folder)) {
+    DeleteMarker(/*andFolder=*/false);
+    return ReportError(kErrFileExists, (m_name / kTimestampsFileName).Text());
   }
   DeleteWorkspaceFiles();
   return MayHaveTableFiles(m_folder) ? kErrTableExists : S_OK;
@@ -195,7 +214,7 @@ bool MarkerClaim::DeleteMarker(bool andFolder) {
   });
   m_file.Close();
   // Not with its contents: by now they could be those of somebody's new workspace.
-  return SUCCEEDED(deleted) && (!andFolder || rmdir(NativeFileName(m_folder).c_str()) == 0);
+  return SUCCEEDED(deleted) && (!andFolder || rmdir(NativeFileName(m_name).c_str()) == 0);
 }
 
 }  // namespace tabrinx

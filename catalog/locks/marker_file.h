@@ -4,6 +4,7 @@
 
 #include "platform/hresult.h"
 #include "system/files/file.h"
+#include "system/files/held_folder.h"
 #include "system/files/paths.h"
 
 namespace tabrinx {
@@ -25,15 +26,19 @@ HRESULT WaitForMarker(const Path& folder);
 // Creating and deleting begin with MarkIncomplete, which declares that the workspace's files hold
 // nobody's data. So after a kill the next claimant may remove them, and never mistakes a damaged
 // workspace for that.
+//
+// All of it happens in the folder that was there when the claim was made, even if somebody who may
+// write in the folder around it puts a link to other files in its place.
 class MarkerClaim {
  public:
-  explicit MarkerClaim(const Path& folder) : m_folder(folder) {}
+  explicit MarkerClaim(const Path& folder) : m_name(folder) {}
 
   // Makes the folder and the marker where they are missing, and clears away an incomplete
   // workspace. kErrFileExists for a complete one, and kErrTableExists for tables without a marker.
   HRESULT ClaimForCreation();
   // Takes the marker that is there, whatever it says.
   HRESULT Claim();
+  const File& GetMarker() const { return m_file; }
 
   bool IsIncomplete();
   HRESULT MarkIncomplete();
@@ -50,7 +55,9 @@ class MarkerClaim {
   // S_FALSE: try again.
   HRESULT TryToClaim(FileDisposition disposition);
 
-  Path m_folder;
+  const Path m_name;
+  HeldFolder m_held;
+  Path m_folder;  // by the path of m_held
   File m_file;
 };
 

@@ -129,6 +129,8 @@ HRESULT Catalog::DeleteWorkspace() {
   RETURN_IF_FAILED(soleUser.Acquire());
   MarkerClaim marker(m_folder);
   RETURN_IF_FAILED(marker.Claim());
+  // Since the workspace was opened, another can have come in its place.
+  if (!m_locks.HoldsMarker(marker.GetMarker())) return kErrSchemaLockConflict;
   if (const HRESULT marked = Guarded([&] { return marker.MarkIncomplete(); }); FAILED(marked)) {
     // Or the next creator would clear away a workspace that has not been deleted.
     marker.MarkComplete(m_version);

@@ -20,6 +20,7 @@
 #include "platform/guarded.h"
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
+#include "system/files/held_folder.h"
 #include "system/files/paths.h"
 #include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
@@ -135,33 +136,6 @@ int OpenQuietly(std::u16string_view name) {
   return TEMP_FAILURE_RETRY(open(NativeFileName(name).c_str(),
                                  O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
 }
-
-// A folder, but no link to one, by a path that leads to it whatever becomes of its name. Somebody
-// who may write in the folder around it could otherwise put a link in its place while it is in use.
-class HeldFolder {
- public:
-  explicit HeldFolder(std::u16string_view name)
-      : m_name(name),
-        m_descriptor(TEMP_FAILURE_RETRY(
-            open(NativeFileName(name).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))) {}
-  HeldFolder(const HeldFolder&) = delete;
-  HeldFolder& operator=(const HeldFolder&) = delete;
-  ~HeldFolder() {
-    if (m_descriptor >= 0) close(m_descriptor);
-  }
-
-  // Empty when there is no such folder.
-  std::u16string GetPath() const {
-    if (m_descriptor < 0) return {};
-    std::u16string path = FormatText(u"/proc/self/fd/%d", m_descriptor);
-    // In a jail without /proc the name has to do.
-    return File::Exists(path) ? path : m_name;
-  }
-
- private:
-  const std::u16string m_name;
-  const int m_descriptor;
-};
 
 bool CopyContents(File& source, File& target) {
   std::vector<uint8_t> buffer(kCopyBufferSize);
@@ -364,6 +338,11 @@ bool File::Flush() {
 
 bool File::IsCurrent(int64_t* size) const {
   return IsOpen() && IsNameOfFile(m_nativeName, m_handle, size);
+}
+
+bool File::IsSameFile(const File& other) const {
+  return IsOpen() && other.IsOpen() && m_handle.device == other.m_handle.device &&
+         m_handle.inode == other.m_handle.inode;
 }
 
 bool File::IsOpenElsewhere() const { return IsOpen() && HasOtherOpeners(m_handle); }

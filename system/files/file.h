@@ -99,6 +99,8 @@ class File {
   // False when the name now belongs to another file (see Replace) or to none, and when closed.
   // Whoever keeps a file open asks this on taking a lock, and reopens. Tells the size on the way.
   bool IsCurrent(int64_t* size = nullptr) const;
+  // Whether both are open, and on one file, by whatever names.
+  bool IsSameFile(const File& other) const;
   // Whether any other File, in this process or another, has this open file open.
   bool IsOpenElsewhere() const;
   // While one lives, others who make one for this file wait, and so do those who open it. The file

@@ -1,5 +1,6 @@
 #include <fstream>
 #include <memory>
+#include <set>
 
 #include "catalog/locks/lock_manager.h"
 #include "tests/api/sample_datasets.h"
@@ -68,15 +69,26 @@ TEST_F(CartovaultTest, AnyFolderThatTheSystemCanNameWillDo) {
     EXPECT_EQ(DeleteCartovault(path), kOk);
     EXPECT_FALSE(fs::exists(latin1 / name)) << name;
   }
-  const fs::path before = fs::current_path();
-  fs::create_directory(m_folder.Narrow("here"));
-  fs::current_path(m_folder.Narrow("here"));
-  EXPECT_EQ(CreateCartovault(L".", m_vault), kOk);
-  EXPECT_TRUE(fs::exists(m_folder.Narrow("here.kvt/kvt")) && fs::is_empty("."));
-  fs::current_path(before);
   std::wstring endless = PathOf("");
   while (endless.size() < 1'000'000) endless += L"/a";
   EXPECT_EQ(CreateCartovault(endless, m_vault), kPathNotFound);
+}
+
+TEST_F(CartovaultTest, DotsThatStandForAFolderAreNoExtension) {
+  const fs::path before = fs::current_path();
+  fs::create_directories(m_folder.Narrow("here/below"));
+  fs::create_directory_symlink("here", m_folder.Narrow("link"));
+  fs::current_path(m_folder.Narrow("here"));
+  for (const auto& [path, made] : {std::pair{L".", "here.kvt"},
+                                   {L"below/./", "here/below.kvt"},
+                                   {L"below/../../link", "link.kvt"}}) {
+    EXPECT_EQ(CreateCartovault(path, m_vault), kOk) << path;
+    EXPECT_TRUE(fs::exists(fs::path(m_folder.Narrow(made)) / "kvt")) << path;
+  }
+  // It is there already, under the name of the folder.
+  EXPECT_EQ(CreateCartovault(L"below/..", m_vault), kFileExists);
+  EXPECT_FALSE(fs::exists("kvt") || fs::exists("below/kvt"));
+  fs::current_path(before);
 }
 
 TEST_F(CartovaultTest, NoStatementPutsATableOutOfReach) {
@@ -176,16 +188,41 @@ TEST_F(CartovaultTest, DeletingClosesEveryUserInThisProcess) {
   EXPECT_TRUE(fs::exists(m_folder.Narrow("photos")));
 }
 
-TEST_F(CartovaultTest, DeletingLeavesTheFilesOfOthers) {
+TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
   const fs::path folder = m_folder.Narrow("photos.2024");
+  const std::set<std::string> others = {"lake.jpg",         "d20240501.jpg",    "d20240501.prj",
+                                        "a20240501.new",    "a00000012.jpg",    "d00000002.note",
+                                        "packages.js.lock", "a00000012.photos", "timestamps.txt"};
   fs::create_directories(folder / "spring");
-  std::ofstream(folder / "lake.jpg") << "lake";
+  for (const std::string& name : others) std::ofstream(folder / name) << "mine";
   ASSERT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kOk);
   Run(L"CREATE TABLE T (ID OBJECTID, S VARCHAR(9))");
   Run(L"INSERT INTO T (S) VALUES ('x')");
+  for (int i = 0; i < 12; ++i) Run(L"CREATE TABLE T" + std::to_wstring(i) + L" (ID OBJECTID)");
+  for (int i = 0; i < 12; ++i) Run(L"DROP TABLE T" + std::to_wstring(i));
+  // What compressed tables have, and what deaths and earlier versions leave.
+  for (const char* name :
+       {"a0000000a.kvttable.cdf", "a0000000a.kvttable.tqc.prj", "a0000000a.kvttable.tqi",
+        "a0000000a.kvttable.ByName.kvttabidx.new", "a00000009.My field.oldfreelist",
+        "a00000009.My field.new.subfilx", "a00000009.kvttablx.new", "A00000009.KVTINDEXES.NEW",
+        "D00000009.SPX", "a0000000b.deleted", "T.host.7.sw.lock", "kvt.unsynced",
+        "{B286C06B-0879-11D2-AACA-00C04FA33C20}.0.pending"}) {
+    std::ofstream(folder / name) << "";
+  }
   EXPECT_EQ(DeleteCartovault(PathOf("photos.2024")), kOk);
-  EXPECT_TRUE(fs::exists(folder / "lake.jpg") && fs::exists(folder / "spring"));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+  std::set<std::string> left;
+  for (const auto& entry : fs::directory_iterator(folder)) left.insert(entry.path().filename());
+  EXPECT_EQ(left.erase("spring"), 1);
+  EXPECT_EQ(left, others);
+}
+
+TEST_F(CartovaultTest, CreatingOverwritesNoFileOfOthers) {
+  const fs::path folder = m_folder.Narrow("photos.2024");
+  fs::create_directory(folder);
+  std::ofstream(folder / "timestamps") << "lake.jpg 12:30";
+  EXPECT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kFileExists);
+  EXPECT_EQ(fs::file_size(folder / "timestamps"), 14);
+  EXPECT_FALSE(fs::exists(folder / "kvt"));
 }
 
 TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {

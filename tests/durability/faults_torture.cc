@@ -182,6 +182,7 @@ class Trials {
     if (status != 0 && status != kDeathStatus)
       return "the victim ended with " + std::to_string(status);
     if (m_diary->complaint[0] != 0) return m_diary->complaint;
+    if (status != 0 && !IsDeletedWhole()) return "a deletion leaves files";
     return Inspect(witness, ModelAfter(m_script, witness, /*victimDied=*/status != 0));
   }
 
@@ -244,6 +245,15 @@ class Trials {
     if (!victim.Perform(kVictimsLastStep, &model)) Complain("victim: cannot go on writing");
     const std::string difference = victim.FindDifference(model, /*needsIndexes=*/false);
     if (!difference.empty()) Complain("victim: " + difference);
+  }
+
+  // Tries it on a copy of what the victim has left.
+  bool IsDeletedWhole() const {
+    const fs::path copy = m_folder.Narrow("copy");
+    fs::copy(m_folder.Narrow("trial"), copy);
+    Catalog catalog{Path(m_folder.Wide("copy"))};
+    const bool isDeleted = SUCCEEDED(catalog.Open()) && catalog.DeleteWorkspace() == S_OK;
+    return fs::remove_all(copy) == 0 && isDeleted;
   }
 
   // Opens the table in the middle of `step`. Unless the locks refuse it, it finds the table as it

@@ -81,6 +81,38 @@ TEST_F(LeftoversTest, AWorkspaceThatCouldNotBeDeletedIsStillThere) {
   }
 }
 
+// Whoever may write in the folder around a workspace can put a link in its place at any moment, or
+// another workspace.
+TEST_F(LeftoversTest, NobodyLeadsADeletionIntoAnotherFolder) {
+  namespace fs = std::filesystem;
+  const ScratchFolder folder;
+  const fs::path bait = folder.Narrow("bait");
+  const fs::path precious = m_folder.Narrow();
+  const std::function<void()> attacks[] = {[&] { fs::create_directory_symlink(precious, bait); },
+                                           [&] { fs::rename(precious, bait); }};
+  for (const auto& attack : attacks) {
+    for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+      fs::remove_all(bait);
+      fs::remove_all(folder.Narrow("aside"));
+      fs::copy(precious, bait);
+      Catalog catalog{Path(folder.Wide("bait"))};
+      ASSERT_EQ(catalog.Open(), S_OK);
+      InjectFault(Fault::kIntruder, call, [&] {
+        fs::rename(bait, folder.Narrow("aside"));
+        attack();
+      });
+      catalog.DeleteWorkspace();
+      calls = std::max(calls, CountedCalls());
+      InjectFault(Fault::kNone);
+      catalog.Close();
+      if (!fs::exists(precious)) fs::rename(bait, precious);
+      TableUser owner(m_path);
+      ASSERT_EQ(owner.Open(), S_OK) << call;
+      ASSERT_EQ(owner.FindDifference(m_model, /*needsIndexes=*/true), "") << call;
+    }
+  }
+}
+
 // Without files to open, the folder cannot be listed either.
 TEST_F(LeftoversTest, WhatAFailedCreationOrDeletionLeavesIsNotInTheWay) {
   for (const bool creates : {true, false}) {

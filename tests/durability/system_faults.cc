@@ -127,6 +127,10 @@ void NoteCall(const char* name, DiskCall call) {
   const std::filesystem::path path(name);
   call.name = path.filename();
   call.folder = path.parent_path();
+  // A folder that is held by its descriptor.
+  if (path.parent_path().parent_path() == "/proc/self/fd") {
+    call.folder = std::filesystem::read_symlink(call.folder);
+  }
   g_diskCalls->push_back(std::move(call));
 }
 
