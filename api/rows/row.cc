@@ -7,8 +7,9 @@
 #include "api/rows/row_geometry.h"
 #include "api/values/conversions.h"
 #include "platform/ole_date.h"
+#include "system/objects/error_manager.h"
 #include "system/objects/memory_blob_stream.h"
-#include "system/result_codes.h"
+#include "system/text/text_format.h"
 
 namespace TabrinxAPI {
 
@@ -128,12 +129,16 @@ struct Access<ByteArray> {
   }
 };
 
+HRESULT ReportMissingColumn(int position) {
+  return ReportError(kErrFieldNotFound, FormatText(u"position %d", position));
+}
+
 HRESULT FindRecord(const RowBuffer* row, int position, qarvFieldType type, ValueRecord** record) {
   if (row == nullptr) return E_UNEXPECTED;
-  if (position < 0 || position >= row->fields->Count()) return kErrFieldNotFound;
-  if (row->fields->At(position)->Type() != type) return kErrValueTypeMismatch;
   *record = row->Record(position);
-  return *record != nullptr ? S_OK : kErrFieldNotFound;
+  if (*record == nullptr) return ReportMissingColumn(position);
+  const Field& column = *row->fields->At(position);
+  return column.Type() == type ? S_OK : ReportError(kErrValueTypeMismatch, column.Name());
 }
 
 // Calls `byPosition` with the position of the field. An unbound Row has no fields.
@@ -141,8 +146,9 @@ template <class ByPosition>
 int ByName(const Binding& binding, const std::wstring& name, ByPosition byPosition) {
   return Guarded([&] {
     const RowBuffer* row = BufferOf(binding);
-    const int position = row != nullptr ? row->FindColumn(name) : -1;
-    return position >= 0 ? byPosition(position) : kErrFieldNotFound;
+    if (row == nullptr) return ReportError(kErrFieldNotFound, u"The Row has no values");
+    const int position = row->FindColumn(name);
+    return position >= 0 ? byPosition(position) : ReportError(kErrFieldNotFound, FromWide(name));
   });
 }
 
@@ -197,7 +203,9 @@ int GetIdentifier(const Binding& binding, qarvFieldType type, T& out) {
   if (row == nullptr) return E_UNEXPECTED;
   out = T();
   const ValueRecord* record = row->Record(row->fields->FindType(type));
-  if (record == nullptr) return kErrFieldNotFound;
+  if (record == nullptr) {
+    return ReportError(kErrFieldNotFound, type == qarvFieldTypeOID ? u"object id" : u"global id");
+  }
   if (record->value.vt != FieldTypeToVarType(type)) return kErrValueTypeMismatch;
   return Access<T>::Read(record->value, out);
 }
@@ -250,7 +258,7 @@ int Row::SetNull(int position) {
   const RowBuffer* row = BufferOf(m_binding);
   if (row == nullptr) return E_UNEXPECTED;
   ValueRecord* record = row->Record(position);
-  if (record == nullptr) return kErrFieldNotFound;
+  if (record == nullptr) return ReportMissingColumn(position);
   if (!row->fields->At(position)->IsNullable()) return kErrFieldNotNullable;
   return Guarded([&] {
     // This step comes first because it alone can fail.

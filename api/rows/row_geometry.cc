@@ -47,7 +47,7 @@ HRESULT ImportShape(Bytes shape, const ShapeBlocks& blocks, IQARVShape2& target)
 HRESULT GetGeometry(const RowBuffer& row, TabrinxAPI::ShapeBuffer& out) {
   out.usedSize = 0;
   const ValueRecord* record = row.Record(row.ShapeColumns().shape);
-  if (record == nullptr) return kErrFieldNotFound;
+  if (record == nullptr) return ReportError(kErrFieldNotFound, u"shape");
   if (record->value.IsNull()) return E_FAIL;
   const InterfacePtr<IQARVShape2> stored = ShapeIn(record->value);
   if (stored == nullptr) return E_NOINTERFACE;
@@ -57,7 +57,7 @@ HRESULT GetGeometry(const RowBuffer& row, TabrinxAPI::ShapeBuffer& out) {
 HRESULT SetGeometry(const RowBuffer& row, const TabrinxAPI::ShapeBuffer& in) {
   const int32_t column = row.ShapeColumns().shape;
   ValueRecord* record = row.Record(column);
-  if (record == nullptr) return kErrFieldNotFound;
+  if (record == nullptr) return ReportError(kErrFieldNotFound, u"shape");
   if (in.usedSize > in.allocatedSize) {
     return ReportError(E_INVALIDARG, u"The usedSize of a shape is above its allocatedSize");
   }

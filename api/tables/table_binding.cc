@@ -32,10 +32,16 @@ ValueRecord* ObjectIdRecord(const RowBuffer& row) {
   return row.Record(row.fields->FindType(qarvFieldTypeOID));
 }
 
-HRESULT GetObjectId(const RowBuffer& row, int32_t* objectId) {
+HRESULT GetObjectId(const RowBuffer& row, const TableSchema& schema, int32_t* objectId) {
   const ValueRecord* record = ObjectIdRecord(row);
-  if (record == nullptr || record->value.vt != VT_I4) return kErrTableHasNoOidField;
-  return StoreResult(objectId, record->value.lVal);
+  if (record != nullptr && record->value.vt == VT_I4) {
+    return StoreResult(objectId, record->value.lVal);
+  }
+  // The result says that the table has none, which is true of few tables.
+  if (schema.oidField != kNoField) {
+    ReportError(kErrFieldNotFound, u"The search did not select the object id");
+  }
+  return kErrTableHasNoOidField;
 }
 
 }  // namespace
@@ -141,7 +147,7 @@ HRESULT TableBinding::InsertResultRow(const RowBuffer& row, int32_t* objectId) {
 HRESULT TableBinding::Update(const RowBuffer* row) {
   RETURN_IF_FAILED(CheckWritable(row));
   int32_t objectId = 0;
-  RETURN_IF_FAILED(GetObjectId(*row, &objectId));
+  RETURN_IF_FAILED(GetObjectId(*row, m_datafile->GetSchema(), &objectId));
   return UnderWriteLock([&] {
     const TableLayout& layout = row->LayoutIn(m_datafile->GetSchema());
     const std::unique_ptr<FieldValues> changes = m_datafile->CreateRowValues(false);
@@ -154,7 +160,7 @@ HRESULT TableBinding::Update(const RowBuffer* row) {
 HRESULT TableBinding::Delete(const RowBuffer* row) {
   RETURN_IF_FAILED(CheckWritable(row));
   int32_t objectId = 0;
-  RETURN_IF_FAILED(GetObjectId(*row, &objectId));
+  RETURN_IF_FAILED(GetObjectId(*row, m_datafile->GetSchema(), &objectId));
   return UnderWriteLock([&] {
     QueryContext context(objectId);
     return m_datafile->DeleteRow(context);

@@ -48,7 +48,8 @@ HRESULT FindContainer(ExtendedCatalog& catalog, TextView path, Container* contai
   if (path.ends_with(u'\\')) path.remove_suffix(1);
   KVTItemsTableManager& items = catalog.GetItems();
   if (path.empty()) return items.FindItemByPath(kRootItemPath, kItemTypeFolder, &container->item);
-  return items.FindItemByPath(path, kItemTypeFeatureDataset, &container->item);
+  const HRESULT found = items.FindItemByPath(path, kItemTypeFeatureDataset, &container->item);
+  return found == kErrItemNotFound ? ReportError(found, path) : found;
 }
 
 HRESULT CheckSpatialReference(const Container& container, std::string_view tableDefinition) {

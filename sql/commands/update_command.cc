@@ -184,16 +184,20 @@ HRESULT SqlDeleteCommand::Execute() {
   const DatafilePtr opened = OpenBeforeWriteLock(m_catalog, name);
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
 
+  HRESULT result = writeLock.Acquire();
+  if (SUCCEEDED(result)) {
+    result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
+  }
+  if (FAILED(result)) return ReportError(result, name);
+
   const auto deleteRows = [&] {
-    RETURN_IF_FAILED(writeLock.Acquire());
-    RETURN_IF_FAILED(query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table));
     if (m_statement.where) {
       const std::vector<int32_t> noFields(table->GetSchema().fieldCount, FieldValues::kNoSlot);
       RETURN_IF_FAILED(query.OpenSortedEnumerator(*table, context, noFields));
     }
     return m_statement.where ? table->DeleteAllRows(context) : table->Truncate();
   };
-  const HRESULT result = deleteRows();
+  result = deleteRows();
   return FAILED(result) ? ReportTableFailure(result, name) : S_OK;
 }
 

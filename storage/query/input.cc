@@ -35,7 +35,9 @@ HRESULT BindColumnsToFields(const FieldSet& fields, SqlColumnRefs& columns,
 }
 
 HRESULT ReportTableFailure(HRESULT result, TextView tableName) {
-  return result == kErrFieldNotFound ? result : ReportError(result, tableName);
+  const bool isMissing =
+      result == kErrFieldNotFound || result == kErrIndexNotFound || result == kErrTableNotFound;
+  return isMissing ? result : ReportError(result, tableName);
 }
 
 HRESULT ReadInputRows(Datafile& table, QueryContext& context, std::span<const int32_t> fields,

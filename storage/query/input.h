@@ -33,8 +33,8 @@ int32_t FindColumnField(const FieldSet& fields, const SqlNodeColumn& column);
 HRESULT BindColumnsToFields(const FieldSet& fields, SqlColumnRefs& columns,
                             std::vector<int32_t>* positions);
 
-// Records with its table's name that a statement or a change of indexes has failed. A column that
-// is missing has a record of its own, and in a subquery it is that of another table.
+// Records with its table's name that a statement or a change of indexes has failed. A column, an
+// index or the table of a subquery that is missing has a record of its own.
 HRESULT ReportTableFailure(HRESULT result, TextView tableName);
 
 // Reads `fields` of every row that the context selects, each into the slot of its own position,

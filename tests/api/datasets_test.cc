@@ -149,6 +149,9 @@ TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
   expectRefused(m_vault.Rename(L"\\Owners", L"Table", L"Roads"), kTableExists, L"already exists");
   expectRefused(m_vault.Move(L"\\Owners", L"\\Transport"), kNotSupported, L"Owners");
   expectRefused(m_vault.Move(L"\\Missing", L"\\Transport"), kFailure, L"Missing");
+  expectRefused(m_vault.Move(L"\\Transport\\Roads", L"Missing"), kItemNotFound, L"Missing");
+  expectRefused(m_vault.CreateTable(Documented().featureClass, L"\\Missing", m_roads),
+                kItemNotFound, L"Missing");
 
   EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Transport", L"\\Owners"));
   EXPECT_THAT(Children(L"\\Transport"), ElementsAre(L"\\Transport\\Roads"));

@@ -117,7 +117,9 @@ TEST_P(TableSchemaTest, IndexesComeAndGo) {
   EXPECT_GT(appended.size(), 9u);
 
   EXPECT_EQ(m_table.DeleteIndex(L"BYA"), kOk);
+  TakeErrors();
   EXPECT_EQ(m_table.DeleteIndex(L"ByA"), kIndexNotFound);
+  EXPECT_EQ(TakeErrors(), L"The index was not found. [ByA]\n");
   EXPECT_THAT(Indexes(), ElementsAre(L"ByB: B"));
   ASSERT_EQ(m_table.DeleteField(L"B"), kOk);
   EXPECT_THAT(Indexes(), ElementsAre());

@@ -1,9 +1,13 @@
 #include <cstring>
 
+#include "tests/api/sample_datasets.h"
 #include "tests/api/vault_fixture.h"
+#include "tests/support/file_bytes.h"
 
 namespace TabrinxAPI {
 namespace {
+
+using testing::HasSubstr;
 
 class TableTest : public VaultTest {
  protected:
@@ -145,6 +149,31 @@ TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
   ASSERT_EQ(m_row.SetString(L"S", L"abc"), kOk);
   EXPECT_EQ(m_table.Insert(m_row), kBadValue);
   EXPECT_EQ(Select(L"SELECT * FROM T"), Lines{});
+}
+
+TEST_F(TableTest, RecordsNameTheColumnThatDoesNotFit) {
+  Make(L"H SMALLINT, S VARCHAR(2)");
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  Fetch(L"H, S");
+  const auto expectNamed = [](int result, int expected, const wchar_t* named) {
+    EXPECT_EQ(result, expected) << named;
+    EXPECT_THAT(TakeErrors(), HasSubstr(named));
+  };
+  short value = 0;
+  int id = 0;
+  bool isNull = false;
+  ShapeBuffer shape;
+  TakeErrors();
+  expectNamed(m_row.GetShort(L"Hh", value), kFieldNotFound, L"[Hh]");
+  expectNamed(m_row.SetShort(L"Hh", 1), kFieldNotFound, L"[Hh]");
+  expectNamed(m_row.IsNull(L"Hh", isNull), kFieldNotFound, L"[Hh]");
+  expectNamed(m_row.SetNull(7), kFieldNotFound, L"[position 7]");
+  expectNamed(m_row.GetShort(L"S", value), kTypeMismatch, L"[S]");
+  expectNamed(m_row.SetInteger(1, 1), kTypeMismatch, L"[S]");
+  expectNamed(m_row.GetOID(id), kFieldNotFound, L"[object id]");
+  expectNamed(m_row.GetGeometry(shape), kFieldNotFound, L"[shape]");
+  expectNamed(m_table.Update(m_row), kNoObjectId, L"did not select the object id");
+  expectNamed(m_table.Delete(m_row), kNoObjectId, L"did not select the object id");
 }
 
 TEST_F(TableTest, NamesFindTheirColumnsInAnyOrderAndSpelling) {

@@ -63,7 +63,15 @@ TEST_F(SelectTest, GivesColumnsAndExpressions) {
   EXPECT_THAT(LastError(), HasSubstr("SELECT FROM"));
 }
 
-TEST_F(SelectTest, NamesAMissingColumnAndNothingElse) {
+TEST_F(SelectTest, NamesWhatIsMissingAndNothingElse) {
+  const auto expectNamed = [&](const std::string& sql, HRESULT code) {
+    VymErrorManager::Global().ClearErrors();
+    EXPECT_EQ(Query(sql), Failure(code)) << sql;
+    EXPECT_THAT(FirstError(), HasSubstr("[z]")) << sql;
+    int32_t records = 0;
+    VymErrorManager::Global().GetErrorRecordCount(&records);
+    EXPECT_EQ(records, 1) << sql;
+  };
   for (const std::string sql :
        {"SELECT z FROM u", "SELECT z + 1 FROM u", "SELECT k FROM u WHERE z = 1",
         "SELECT * FROM u ORDER BY z", "SELECT COUNT(*) FROM u GROUP BY z",
@@ -71,13 +79,17 @@ TEST_F(SelectTest, NamesAMissingColumnAndNothingElse) {
         "SELECT k FROM u WHERE k IN (SELECT a FROM t WHERE z = 1)", "UPDATE u SET z = 1",
         "UPDATE u SET k = z", "UPDATE u SET k = 1 WHERE z = 1", "DELETE FROM u WHERE z = 1",
         "INSERT INTO u (z) VALUES (1)", "CREATE INDEX byz ON u (z)", "ALTER TABLE u DROP z"}) {
-    VymErrorManager::Global().ClearErrors();
-    EXPECT_EQ(Query(sql), kNoSuchField) << sql;
-    EXPECT_THAT(FirstError(), HasSubstr("[z]")) << sql;
-    int32_t records = 0;
-    VymErrorManager::Global().GetErrorRecordCount(&records);
-    EXPECT_EQ(records, 1) << sql;
+    expectNamed(sql, kErrFieldNotFound);
   }
+  for (const std::string sql :
+       {"SELECT k FROM z", "SELECT k FROM u WHERE k IN (SELECT k FROM z)",
+        "SELECT k FROM u WHERE k IN (SELECT a FROM t WHERE EXISTS (SELECT * FROM z))",
+        "UPDATE z SET k = 1", "UPDATE u SET k = 1 WHERE k IN (SELECT k FROM z)", "DELETE FROM z",
+        "DELETE FROM u WHERE EXISTS (SELECT * FROM z)", "INSERT INTO z (k) VALUES (1)",
+        "INSERT INTO u (k) SELECT k FROM z", "CREATE INDEX byk ON z (k)", "DROP INDEX z.byk"}) {
+    expectNamed(sql, kErrTableNotFound);
+  }
+  expectNamed("DROP INDEX u.z", kErrIndexNotFound);
 }
 
 TEST_F(SelectTest, DescribesItsResult) {
