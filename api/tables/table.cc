@@ -69,7 +69,10 @@ int Table::FreeWriteLock() {
 
 int Table::LoadOnlyMode(bool on) {
   return WhenSetup(m_binding, [&](const TableBinding& bound) {
-    return FAILED(bound.Table().SetLoadOnlyMode(on)) ? E_FAIL : S_OK;
+    // The result does not tell the cause, so a record must.
+    const HRESULT result = Explained(ToWide(bound.Table().GetName()),
+                                     [&] { return bound.Table().SetLoadOnlyMode(on); });
+    return FAILED(result) ? E_FAIL : S_OK;
   });
 }
 

@@ -4,6 +4,7 @@
 #include "storage/btree/cursor.h"
 #include "storage/btree/load.h"
 #include "system/files/paths.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
@@ -90,6 +91,8 @@ HRESULT MTIndexNG::FinishBuild(bool mergeExisting, int model) {
   }
   if (FAILED(result)) {
     File::Delete(sideFile.GetPath());
+    // What failed in a file of the sorter is E_FAIL, and has been recorded with its name.
+    if (result != E_FAIL) ReportError(result, GetPath());
   } else {
     // The new file is in its place, whatever becomes of this.
     File::SyncFolder(Path(GetPath()).GetDirectory());

@@ -111,7 +111,8 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
     if (File::Delete(path)) return SyncName(path);
     return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());
   }
-  return ResultFromFileError(ReplaceFileContents(path, bytes, rowFile));
+  const int32_t error = ReplaceFileContents(path, bytes, rowFile);
+  return error == kFileOk ? S_OK : ReportFileError(error, path);
 }
 
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,

@@ -22,7 +22,7 @@ HRESULT ExtentsFile::Add(int32_t objectId, const WKSEnvelope& envelope) {
 
   if ((!m_file.IsOpen() && !m_file.CreateTemporary(u"extents", u"bak")) ||
       !m_file.Write(m_block.data(), m_block.size())) {
-    return ResultFromFileError(m_file.GetErrorCode());
+    return ReportFileError(m_file.GetErrorCode(), m_file.GetName());
   }
   ++m_blocksWritten;
   m_block.clear();
@@ -34,7 +34,7 @@ HRESULT ExtentsFile::ForEach(const Visitor& visit) {
   m_block.resize(BlockSize());
   for (int64_t block = 0; block < m_blocksWritten; ++block) {
     if (!m_file.ReadAt(block * m_block.size(), m_block.data(), m_block.size())) {
-      return ResultFromFileError(m_file.GetErrorCode());
+      return ReportFileError(m_file.GetErrorCode(), m_file.GetName());
     }
     RETURN_IF_FAILED(VisitBlock(visit));
   }

@@ -137,7 +137,7 @@ HRESULT TableFiles::Create(const Path& rowFile, std::span<const std::u16string> 
     m_files.push_back(MakeFile(MakeSubfileName(rowFile, field)));
   }
   for (const auto& file : m_files) {
-    if (!file->Create(eReadWrite, false, offsetWidth)) return E_FAIL;
+    if (!file->Create(eReadWrite, false, offsetWidth)) return ReportWriteFailure(*file);
   }
   return S_OK;
 }

@@ -148,6 +148,10 @@ bool CopyContents(File& source, File& target) {
 
 }  // namespace
 
+HRESULT ReportFileError(int32_t error, std::u16string_view fileName) {
+  return ReportError(error > 0 ? ResultFromFileError(error) : kErrFileIo, fileName);
+}
+
 File::File(std::u16string_view name) : m_name(name), m_nativeName(NativeFileName(name)) {}
 
 File::File(File&& other) noexcept { *this = std::move(other); }
@@ -205,6 +209,8 @@ bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view exten
     Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kCreatePrivate, deleteOnClose);
     if (m_error != kFileExists) break;
   }
+  // What is missing can only be the folder.
+  if (m_error == kFileNotFound) return Report(kFilePathNotFound);
   return IsOpen();
 }
 

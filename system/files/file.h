@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/file_sharing.h"
+#include "platform/hresult.h"
 
 namespace tabrinx {
 
@@ -28,6 +29,10 @@ enum FileError : int32_t {
   kFileReadFailed = -2,
   kFileWriteFailed = -3,
 };
+
+// Leaves a record with the cause and the file's name, and returns the cause: for where the caller's
+// own result tells less.
+HRESULT ReportFileError(int32_t error, std::u16string_view fileName);
 
 enum class SeekOrigin { kBegin, kCurrent, kEnd };
 

@@ -22,7 +22,7 @@ constexpr size_t kLargestBuffer = 64 << 10;
 HRESULT SortRun::Create() {
   m_buffer.resize(kLargestBuffer);
   const std::u16string prefix = FormatText(u"QARVsort_%x_%x", getpid(), gettid());
-  return m_file.CreateTemporary(prefix, u"tmp") ? S_OK : E_FAIL;
+  return m_file.CreateTemporary(prefix, u"tmp") ? S_OK : ReportFailure();
 }
 
 HRESULT SortRun::Write(const SortElement& record) {
@@ -45,10 +45,16 @@ HRESULT SortRun::FinishWriting() {
   return S_OK;
 }
 
+// Only the record tells a full or missing temporary folder from a damaged table.
+HRESULT SortRun::ReportFailure() const {
+  ReportFileError(m_file.GetErrorCode(), m_file.GetName());
+  return E_FAIL;
+}
+
 HRESULT SortRun::WriteBuffer() { return WriteToFile(m_buffer.data(), std::exchange(m_end, 0)); }
 
 HRESULT SortRun::WriteToFile(const uint8_t* bytes, size_t count) {
-  if (!m_file.WriteAt(m_fileSize, bytes, count)) return E_FAIL;
+  if (!m_file.WriteAt(m_fileSize, bytes, count)) return ReportFailure();
   m_fileSize += count;
   return S_OK;
 }
@@ -78,7 +84,7 @@ HRESULT SortRun::Fill(size_t count) {
   if (count > m_buffer.size()) m_buffer.resize(count);
 
   const size_t wanted = std::min(m_buffer.size() - unread, leftInFile);
-  if (!m_file.ReadAt(m_readOffset, m_buffer.data() + unread, wanted)) return E_FAIL;
+  if (!m_file.ReadAt(m_readOffset, m_buffer.data() + unread, wanted)) return ReportFailure();
   m_readOffset += wanted;
   m_begin = 0;
   m_end = unread + wanted;

@@ -19,7 +19,7 @@ namespace tabrinx {
 inline constexpr uint32_t kSortRecordHeader = sizeof(uint32_t);
 
 // One run file: first written, then read once, and deleted with the object. Every failure of the
-// file is E_FAIL. Owned by one sorter.
+// file is E_FAIL and leaves a record with its name and the cause. Owned by one sorter.
 class SortRun {
  public:
   HRESULT Create();
@@ -32,6 +32,7 @@ class SortRun {
   HRESULT Read(ExternalSort::SortElement* record);
 
  private:
+  HRESULT ReportFailure() const;
   HRESULT WriteToFile(const uint8_t* bytes, size_t count);
   HRESULT WriteBuffer();
   // Makes sure that `count` unread bytes are in the buffer.

@@ -317,6 +317,37 @@ TEST_F(TableTest, LoadedRowsAreFoundThroughTheIndexAfterwards) {
   EXPECT_TRUE(m_table.GetExtent(extent) == kNothing && extent.IsEmpty());
 }
 
+TEST_F(TableTest, AFullOrMissingTemporaryFolderIsNamed) {
+  Make(L"S VARCHAR(99)");
+  Run(L"CREATE INDEX ByS ON T (S)");
+  ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+  ASSERT_EQ(m_table.SetWriteLock(), kOk);
+  // More than is sorted in memory.
+  for (int i = 0; i < 30000; ++i) {
+    m_row.SetString(1, std::to_wstring(i * 7919 % 30000) + std::wstring(90, L'x'));
+    ASSERT_EQ(m_table.Insert(m_row), kOk);
+  }
+  const auto expectNamed = [&](const std::wstring& cause) {
+    TakeErrors();
+    EXPECT_EQ(Execute(m_vault, L"SELECT S FROM T ORDER BY S"), kFailure);
+    EXPECT_THAT(TakeErrors(), HasSubstr(cause));
+    EXPECT_EQ(m_table.LoadOnlyMode(false), kFailure);
+    EXPECT_THAT(TakeErrors(), HasSubstr(cause));
+    ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+  };
+  const std::wstring folder = PathOf("");
+  const std::string before = std::filesystem::temp_directory_path();
+  setenv("TMPDIR", m_folder.Narrow().c_str(), 1);
+  {
+    const tabrinx::FileSizeLimit limit(1 << 20);
+    expectNamed(L"The disk is full. [" + folder + L"/QARVsort_");
+  }
+  setenv("TMPDIR", m_folder.Narrow("missing").c_str(), 1);
+  expectNamed(L"cannot find the path specified. [" + folder + L"/missing/QARVsort_");
+  setenv("TMPDIR", before.c_str(), 1);
+  EXPECT_EQ(m_table.LoadOnlyMode(false), kOk);
+}
+
 TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
   const std::wstring tableType = L"{CD06BC3B-789D-4C51-AAFA-A467912B8965}";
   const std::wstring featureClassType = L"{70737809-852C-4A03-9E22-2CECEA5B9BFA}";

@@ -1,0 +1,67 @@
+// What a caller is told when the disk is full.
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "catalog/datasets/extended_catalog.h"
+#include "catalog/tables/datafile_ptr.h"
+#include "sql/commands/command.h"
+#include "system/objects/error_manager.h"
+#include "system/text/bstr.h"
+#include "tests/durability/system_faults.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+// The texts of the records that give a full disk as the cause.
+std::string RecordsOfFullDisk() {
+  std::string texts;
+  HRESULT code = S_OK;
+  Bstr text;
+  for (int32_t i = 0; SUCCEEDED(VymErrorManager::Global().GetErrorRecord(i, &code, &text)); ++i) {
+    if (code == kErrDiskFull) texts += ToUtf8(text.View()) + '\n';
+  }
+  return texts;
+}
+
+TEST(FullDiskTest, EveryFailureLeavesARecordWithTheFile) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide("test.kvt"))};
+  const auto run = [&](TextView sql) {
+    std::unique_ptr<SqlCommand> command;
+    RETURN_IF_FAILED(SqlCommand::Create(&catalog, sql, &command));
+    return command->Execute();
+  };
+  DatafilePtr table;
+  ASSERT_EQ(catalog.Create(), S_OK);
+  ASSERT_EQ(run(u"CREATE TABLE T (ID OBJECTID, S VARCHAR(9))"), S_OK);
+  ASSERT_EQ(run(u"CREATE INDEX ByS ON T (S)"), S_OK);
+  ASSERT_EQ(OpenDatafile(&catalog, u"T", OpenMode::kReadWrite, &table), S_OK);
+
+  const std::function<HRESULT()> operations[] = {
+      [&] { return run(u"CREATE TABLE New (ID OBJECTID, S VARCHAR(9))"); },
+      [&] { return run(u"CREATE INDEX New ON T (S)"); },
+      [&] {
+        EXPECT_EQ(table->SetLoadOnlyMode(true), S_OK);
+        return table->SetLoadOnlyMode(false);
+      }};
+  for (const auto& operation : operations) {
+    HRESULT result = E_FAIL;
+    int64_t call = 0;
+    while (FAILED(result)) {
+      VymErrorManager::Global().ClearErrors();
+      InjectFault(Fault::kFullDisk, ++call);
+      result = operation();
+      InjectFault(Fault::kNone);
+      const bool isExplained = RecordsOfFullDisk().find(folder.Narrow()) != std::string::npos;
+      EXPECT_TRUE(SUCCEEDED(result) || isExplained)
+          << "operation " << &operation - operations << ", call " << call;
+    }
+    EXPECT_GT(call, 1);
+  }
+}
+
+}  // namespace
+}  // namespace tabrinx
