@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -39,7 +41,19 @@ struct Tracked {
   Model model;
 };
 
-TEST(DeltaMergeTest, OthersReadTheOldRowsAndCannotWrite) {
+// Companions get a temporary folder of their own, since a broken disk keeps them from being
+// deleted.
+class DeltaMergeTest : public testing::Test {
+ protected:
+  DeltaMergeTest() { setenv("TMPDIR", m_folder.Narrow().c_str(), 1); }
+  ~DeltaMergeTest() override { setenv("TMPDIR", m_outerFolder.c_str(), 1); }
+
+ private:
+  const std::string m_outerFolder = std::filesystem::temp_directory_path();
+  const ScratchFolder m_folder;
+};
+
+TEST_F(DeltaMergeTest, OthersReadTheOldRowsAndCannotWrite) {
   Tracked tracked;
   TableUser other{Path(tracked.folder.Wide())};
   EXPECT_EQ(other.Run({kQuery}, tracked.before), S_OK);
@@ -50,7 +64,7 @@ TEST(DeltaMergeTest, OthersReadTheOldRowsAndCannotWrite) {
   EXPECT_EQ(other.FindDifference(tracked.before, /*needsIndexes=*/true), "");
 }
 
-TEST(DeltaMergeTest, AFailedMergeChangesNoAnswerAndCanBeRepeated) {
+TEST_F(DeltaMergeTest, AFailedMergeChangesNoAnswerAndCanBeRepeated) {
   int failures = 0;
   for (int64_t call = 1, calls = 1; call <= calls; call += 2) {
     Tracked tracked;
@@ -70,7 +84,7 @@ TEST(DeltaMergeTest, AFailedMergeChangesNoAnswerAndCanBeRepeated) {
   EXPECT_GT(failures, 10);
 }
 
-TEST(DeltaMergeTest, AnUndoOrRollbackThatFailsLeavesTheRowsAndCanBeRepeated) {
+TEST_F(DeltaMergeTest, AnUndoOrRollbackThatFailsLeavesTheRowsAndCanBeRepeated) {
   for (const bool isCommitted : {true, false}) {
     int failures = 0;
     for (int64_t call = 1, calls = 1; call <= calls; call += 3) {
@@ -104,7 +118,7 @@ TEST(DeltaMergeTest, AnUndoOrRollbackThatFailsLeavesTheRowsAndCanBeRepeated) {
   }
 }
 
-TEST(DeltaMergeTest, ADeletionThatFailsLeavesTheRow) {
+TEST_F(DeltaMergeTest, ADeletionThatFailsLeavesTheRow) {
   int failures = 0;
   for (int64_t call = 1, calls = 1; call <= calls; ++call) {
     Tracked tracked;
@@ -119,7 +133,7 @@ TEST(DeltaMergeTest, ADeletionThatFailsLeavesTheRow) {
   EXPECT_GT(failures, 0);
 }
 
-TEST(DeltaMergeTest, TheCompanionOfManagedRastersLiesInTheWorkspace) {
+TEST_F(DeltaMergeTest, TheCompanionOfManagedRastersLiesInTheWorkspace) {
   const ScratchFolder folder;
   Catalog catalog{Path(folder.Wide())};
   const InterfacePtr<RasterDef> definition = MakeObject<RasterDef>();

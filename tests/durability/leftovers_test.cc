@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "catalog/system_names.h"
 #include "schema/field_set.h"
 #include "storage/records/table_subfile.h"
 #include "system/result_codes.h"
@@ -196,6 +197,11 @@ TEST_F(LeftoversTest, ANoteOfAnotherSystemKeepsNobodyFromChangingTheTables) {
   ASSERT_EQ(other.Open(), S_OK);
   ASSERT_EQ(other.CreateTable(u"First", fields, {}), S_OK);
   LetTheSystemStartAnew();
+  // The repair comes with the first write lock on a system table, which ends with its failure.
+  InjectFault(Fault::kBrokenDisk, 1);
+  EXPECT_TRUE(FAILED(catalog.SetTableLock(kSystemCatalogTable, LockKind::kWrite)));
+  InjectFault(Fault::kNone);
+  EXPECT_FALSE(catalog.HoldsLock(kSystemCatalogTable, LockKind::kWrite));
   EXPECT_EQ(catalog.CreateTable(u"Second", fields, {}), S_OK);
 }
 

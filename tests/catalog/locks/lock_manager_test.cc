@@ -118,6 +118,11 @@ TEST_F(LockManagerTest, ARefusedLockKeepsNoneOfItsBytes) {
   ASSERT_EQ(m_other.SetLock(u"t", kExclusiveSchema), S_OK);
   EXPECT_EQ(m_mine.SetLock(u"t", kWrite), kErrLockConflict);
   EXPECT_EQ(m_other.SetLock(u"t", kRead), S_OK);
+
+  // The exclusive schema lock gets the shared one that it stands on.
+  ASSERT_EQ(m_other.SetLock(u"u", kSharedSchema), S_OK);
+  EXPECT_EQ(m_mine.SetLock(u"u", kExclusiveSchema), kErrSchemaLockConflict);
+  EXPECT_EQ(m_other.ChangeSchemaLock(u"u", kExclusiveSchema), S_OK);
 }
 
 TEST_F(LockManagerTest, ExclusiveSchemaLockStandsOnASharedOne) {
