@@ -167,6 +167,8 @@ class TableSubfile {
   void ClearReserved() { m_offsets.ClearReserved(); }
 
   const Path& GetPath() const { return m_path; }
+  // As far as this object knows; others may have made the file longer.
+  int64_t GetDataFileSize() const { return m_records.GetSize(); }
   SubfileMode GetMode() const { return m_mode; }
   int32_t GetOffsetWidth() const { return m_header.offsetWidth; }
   // No record is longer. Comes from the file: do not allocate by it unchecked.

@@ -8,8 +8,8 @@
 //   48  i64         the size of each file when it was last known to be on the disk
 //
 // A note with writers or flag 1 and another boot id tells of a power cut. Where no boot id can be
-// read, every note with writers or flag 1 does. The file lies within one page, so the disk has one
-// of its states whole.
+// read, every note with writers or flag 1 does. The note lies within one page, so the disk has one
+// of its states whole. What follows that page is not read.
 //
 // As a rule the last writer takes off flag 1, and the next one waits for the disk again. Processes
 // that open, change and close a table in a loop would all wait for the same moment, and then meet
@@ -36,6 +36,7 @@ constexpr uint32_t kNameIsOnDisk = 2;
 constexpr uint32_t kIsJoinedInALoop = 4;
 constexpr int64_t kSecondsInALoop = 1;
 constexpr size_t kMaxSizes = 400;
+constexpr size_t kMaxNoteSize = kSmallestPageSize;
 
 // A writer that was killed can have left space behind the end that it had reserved and not written.
 int64_t WrittenSizeOf(const Path& path) {
@@ -51,6 +52,14 @@ int64_t WrittenSizeOf(const Path& path) {
 bool HasJustChanged(std::u16string_view path) {
   const int64_t changed = FileStatus(path).GetTime(FileTime::kLastModification);
   return std::abs(std::time(nullptr) - changed) <= kSecondsInALoop;
+}
+
+bool ReadNote(File& file, std::vector<uint8_t>* bytes) {
+  size_t size = 0;
+  bytes->resize(kMaxNoteSize);
+  const bool isRead = file.ReadAt(0, bytes->data(), bytes->size(), &size);
+  bytes->resize(size);
+  return isRead;
 }
 
 std::vector<int64_t> SizesOf(std::span<const Path> files) {
@@ -98,8 +107,9 @@ UnsyncedNote::Contents UnsyncedNote::Decode(std::span<const uint8_t> bytes) {
 }
 
 std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file) {
+  File note(PathFor(file));
   std::vector<uint8_t> bytes;
-  if (!File::ReadSnapshot(PathFor(file), &bytes)) return std::nullopt;
+  if (!note.OpenUnnoticed() || !ReadNote(note, &bytes)) return std::nullopt;
   Contents contents = Decode(bytes);
   if (!contents.TellsOfPowerCut()) return std::nullopt;
   return std::move(contents.sizes);
@@ -113,7 +123,7 @@ void UnsyncedNote::DeleteIfSynced(const Path& file) {
   std::vector<uint8_t> bytes;
   // Nobody can join meanwhile. A writer who did, and was killed, would have left nothing but this.
   const FileGate gate = note.PassGate();
-  if (gate.Error() != 0 || !note.ReadAll(&bytes)) return;
+  if (gate.Error() != 0 || !ReadNote(note, &bytes)) return;
   const Contents contents = Decode(bytes);
   if (contents.writerCount == 0 && !contents.TellsOfPowerCut()) note.DeleteWhileOpen();
 }
@@ -133,7 +143,7 @@ bool UnsyncedNote::Open() {
 // Call it within the gate.
 bool UnsyncedNote::Read(Contents* contents) {
   std::vector<uint8_t> bytes;
-  if (!m_file.ReadAll(&bytes)) return false;
+  if (!ReadNote(m_file, &bytes)) return false;
   *contents = Decode(bytes);
   return true;
 }

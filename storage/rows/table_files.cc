@@ -170,7 +170,7 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   // What was pending must be forgotten even when the last of these fields has gone since.
   const bool mayBePending = !fields.empty() || m_undo.Pending().objectId != 0;
-  if (mayBePending && !m_mayBeTorn) m_undo.Load();
+  if (mayBePending && !m_mayBeTorn) LoadUndo();
   return S_OK;
 }
 
@@ -183,8 +183,8 @@ HRESULT TableFiles::Recover() {
   for (const auto& file : m_files) {
     if (!file->Recover()) return ReportFileFailure(file->GetLastError(), file->GetPath());
   }
-  return m_undo.IsLoaded() || m_undo.Load() ? S_OK
-                                            : ReportFileFailure(kFileReadFailed, m_undo.GetName());
+  return m_undo.IsLoaded() || LoadUndo() ? S_OK
+                                         : ReportFileFailure(kFileReadFailed, m_undo.GetName());
 }
 
 HRESULT TableFiles::PrepareChange() {

@@ -93,6 +93,7 @@ class TableFiles {
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT ApplyUndo();
+  bool LoadUndo() { return m_undo.Load(m_files); }
   std::vector<std::u16string> FindLeftovers() const;
 
   std::unique_ptr<TableSubfile> MakeFile(const Path& path) const;

@@ -10,6 +10,7 @@
 
 #include "storage/rows/undo_file.h"
 
+#include <array>
 #include <utility>
 
 #include "platform/little_endian.h"
@@ -30,30 +31,59 @@ std::vector<uint8_t> Encode(const RowUndo& undo) {
   return bytes;
 }
 
-RowUndo Decode(std::span<const uint8_t> bytes) {
-  ByteReader reader(bytes);
-  RowUndo undo;
-  undo.objectId = reader.Read<int32_t>();
-  for (auto count = reader.Read<uint32_t>(); count > 0 && reader.Ok(); --count) {
-    const auto tableFile = reader.Read<uint32_t>();
-    const std::span<const uint8_t> record = reader.ReadBytes(reader.Read<uint32_t>());
-    undo.records[tableFile].assign(record.begin(), record.end());
-  }
-  return reader.Ok() && undo.objectId > 0 ? undo : RowUndo();
-}
-
 }  // namespace
 
 UndoFile::UndoFile(const TableSubfile& rowFile)
     : m_file(Path(rowFile.GetPath().GetDirectory(), rowFile.GetPath().GetBaseName(), u"undo")),
       m_rowFile(&rowFile) {}
 
-bool UndoFile::Load() {
-  std::vector<uint8_t> bytes;
-  m_isLoaded = File::ReadSnapshot(GetName(), &bytes) || File::MapLastError() == kFileNotFound;
-  m_isEmpty = m_isLoaded && bytes.empty();
-  m_pending = m_isLoaded ? Decode(bytes) : RowUndo();
+bool UndoFile::Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
+  m_pending = {};
+  m_isEmpty = false;
+  File file(GetName());
+  if (file.OpenUnnoticed()) {
+    m_isLoaded = Read(file, tableFiles);
+  } else {
+    m_isLoaded = m_isEmpty = file.GetErrorCode() == kFileNotFound;
+  }
   return m_isLoaded;
+}
+
+// No length is trusted, since the file may be a hole that takes no space on the disk. An old record
+// is no longer than the file that it was in, unless a repair has cut that off since; then it is
+// here in full.
+bool UndoFile::Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
+  int64_t size = 0;
+  if (!file.GetSize(&size)) return false;
+  m_isEmpty = size == 0;
+  int64_t position = 0;
+  std::array<uint8_t, 2 * sizeof(uint32_t)> numbers;
+  const auto hasNumbers = [&] { return size - position >= std::ssize(numbers); };
+  const auto readNumbers = [&] {
+    position += std::ssize(numbers);
+    return file.ReadAt(position - std::ssize(numbers), numbers.data(), numbers.size());
+  };
+
+  if (!hasNumbers()) return true;
+  if (!readNumbers()) return false;
+  RowUndo undo{LoadLittleEndian<int32_t>(numbers.data()), {}};
+  const auto count = LoadLittleEndian<uint32_t>(&numbers[4]);
+  if (undo.objectId <= 0 || count > tableFiles.size()) return true;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (!hasNumbers()) return true;
+    if (!readNumbers()) return false;
+    const auto tableFile = LoadLittleEndian<uint32_t>(numbers.data());
+    const int64_t length = LoadLittleEndian<uint32_t>(&numbers[4]);
+    if (tableFile >= tableFiles.size() || length > size - position) return true;
+    const bool isPlausible = length <= tableFiles[tableFile]->GetDataFileSize();
+    if (!isPlausible && !file.IsWritten(position, length)) return true;
+    std::vector<uint8_t>& record = undo.records[tableFile];
+    record.resize(length);
+    if (!file.ReadAt(position, record.data(), length)) return false;
+    position += length;
+  }
+  m_pending = std::move(undo);
+  return true;
 }
 
 bool UndoFile::OpenForWriting() {

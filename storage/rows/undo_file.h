@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
+#include <span>
 #include <vector>
 
 #include "storage/records/table_subfile.h"
@@ -27,8 +29,8 @@ class UndoFile {
   // `rowFile` outlives this object, and is open whenever something is written.
   explicit UndoFile(const TableSubfile& rowFile);
 
-  // Reads what another process may have left.
-  bool Load();
+  // Reads what another process may have left for these table files.
+  bool Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles);
   bool IsLoaded() const { return m_isLoaded; }
   const RowUndo& Pending() const { return m_pending; }
 
@@ -43,6 +45,7 @@ class UndoFile {
   int32_t GetLastError() const { return m_file.GetErrorCode(); }
 
  private:
+  bool Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles);
   bool OpenForWriting();
 
   File m_file;

@@ -202,6 +202,14 @@ bool File::OpenCompanion(int model, FileShare share, FileDisposition disposition
   return Report(MapLastError());
 }
 
+bool File::OpenUnnoticed() {
+  Close();
+  m_deleteOnClose = false;
+  m_handle.descriptor = OpenQuietly(m_name);
+  if (!IsOpen()) ExplainLink(m_name);
+  return Report(IsOpen() ? kFileOk : MapLastError());
+}
+
 bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view extension,
                            bool deleteOnClose) {
   for (int32_t counter = 0; counter < std::numeric_limits<int32_t>::max(); ++counter) {

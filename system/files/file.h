@@ -61,6 +61,8 @@ class File {
   // shares it, and opens one that exists; the second makes it anew, whoever has an old one open.
   bool OpenCompanion(int model);
   bool CreateCompanion(int model);
+  // Opens an existing file for reading, without counting as an opener (see ReadSnapshot).
+  bool OpenUnnoticed();
   // Takes the first free name of MakeTempFileName's series and creates it in the same step, for
   // reading and writing by this object alone. Use this rather than opening such a name.
   bool CreateTemporary(std::u16string_view prefix, std::u16string_view extension,

@@ -70,6 +70,19 @@ TEST_F(UnsyncedNoteTest, TellsOfAPowerCutUntilTheLastWriterHasLeftOrSomebodyHasR
   EXPECT_FALSE(HasNote());
 }
 
+// An archive from a stranger can hold one that takes no space on the disk.
+TEST_F(UnsyncedNoteTest, NoMoreThanAPageIsReadHoweverLongTheFileIs) {
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  LetTheSystemStartAnew();
+  std::filesystem::resize_file(m_folder.Narrow("a1.unsynced"), uintmax_t{1} << 40);
+  EXPECT_THAT(UnsyncedNote::FindPowerCut(m_path), Optional(ElementsAre(70)));
+  EXPECT_EQ(m_note.Join(m_files), kPowerCut);
+  EXPECT_EQ(m_note.AfterRepair(m_files), kJoined);
+  Leave(m_note);
+  UnsyncedNote::DeleteIfSynced(m_path);
+  EXPECT_FALSE(HasNote());
+}
+
 TEST_F(UnsyncedNoteTest, SpaceBehindTheEndThatAKilledWriterHadReservedDoesNotCountAsWritten) {
   std::vector<uint8_t> bytes(70);
   bytes[0] = 3;    // the version

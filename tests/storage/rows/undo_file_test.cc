@@ -1,0 +1,65 @@
+#include "storage/rows/undo_file.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/little_endian.h"
+#include "tests/support/file_bytes.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+using testing::SizeIs;
+
+class UndoFileTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    for (const char* name : {"a1.kvttable", "a1.B.subfile"}) {
+      m_tableFiles.push_back(std::make_unique<TableSubfile>(m_folder.Wide(name)));
+      ASSERT_TRUE(m_tableFiles.back()->Create(eReadWrite));
+    }
+  }
+
+  RowUndo Load() {
+    UndoFile file(*m_tableFiles[0]);
+    EXPECT_TRUE(file.Load(m_tableFiles));
+    return file.Pending();
+  }
+
+  const ScratchFolder m_folder;
+  const std::string m_path = m_folder.Narrow("a1.undo");
+  std::vector<std::unique_ptr<TableSubfile>> m_tableFiles;
+};
+
+// Such as one of a row that had grown within the run of changes in which its writer was killed.
+TEST_F(UndoFileTest, ARecordMayBeLongerThanItsFileHasBecome) {
+  UndoFile writer(*m_tableFiles[0]);
+  ASSERT_TRUE(writer.Load(m_tableFiles));
+  ASSERT_TRUE(writer.Save({7, {{0, {}}, {1, std::vector<uint8_t>(9000, 'b')}}}));
+  const RowUndo undo = Load();
+  EXPECT_EQ(undo.objectId, 7);
+  EXPECT_THAT(undo.records, ElementsAre(Pair(0, SizeIs(0)), Pair(1, SizeIs(9000))));
+
+  std::filesystem::resize_file(m_path, 8000);
+  EXPECT_EQ(Load().objectId, 0);
+}
+
+// A stranger's archive can hold a file that takes no space on the disk.
+TEST_F(UndoFileTest, AHoleTakesNoMemoryWhateverItsHeadSays) {
+  constexpr uint32_t kHuge = 0xFFFFFFF0;
+  const std::vector<uint32_t> heads[] = {
+      {}, {1, 1, 1, kHuge}, {1, 1, 5, kHuge}, {1, kHuge}, {1, 2, 0, 0, 1, kHuge}};
+  for (const std::vector<uint32_t>& head : heads) {
+    std::vector<uint8_t> bytes;
+    ByteWriter writer(&bytes);
+    for (const uint32_t number : head) writer.Write<uint32_t>(number);
+    SaveFile(m_path, bytes);
+    std::filesystem::resize_file(m_path, uintmax_t{1} << 40);
+    EXPECT_EQ(Load().objectId, 0) << head.size();
+  }
+}
+
+}  // namespace
+}  // namespace tabrinx
