@@ -131,8 +131,9 @@ void FreeList::ReadHeader() {
         category.firstPage != kNoPage && !firstPages.insert(category.firstPage).second;
     makesSense = makesSense && IsLinkToPage(category.firstPage) && !isShared;
   }
-  // Nobody waits for this file, so after a power cut a page can lie where the header belongs. That
-  // must not pass for a newer format, which would keep the table from being changed.
+  // Before a table is closed nobody waits for this file, so after a power cut a page can lie where
+  // the header belongs. That must not pass for a newer format, which would keep the table from
+  // being changed.
   if (!makesSense) MarkDamaged();
 }
 

@@ -38,6 +38,7 @@ class FreeList {
   // False when a list that cannot be trusted is left on the disk.
   bool Close();
 
+  bool HasChanged() const { return m_changed; }
   // Such a list is left alone.
   bool IsOfNewerFormat() const { return m_state == State::kNewerFormat; }
   // For the caller who finds that the data file contradicts the list.

@@ -76,9 +76,19 @@ bool FreeSpace::OpenList() {
 }
 
 bool FreeSpace::CloseList() {
+  if (m_list && m_list->HasChanged()) m_listIsUnsynced = true;
   const bool isSettled = !m_list || m_list->Close();
   m_list.reset();
   return isSettled;
+}
+
+bool FreeSpace::SyncList() {
+  if (!m_listIsUnsynced) return true;
+  const bool isSynced = File::SyncContents(FreeList::PathFor(m_dataFilePath));
+  // A damaged one has been deleted.
+  if (!isSynced && File::MapLastError() != kFileNotFound) return false;
+  m_listIsUnsynced = false;
+  return true;
 }
 
 // As a rule the change has been made by now, and must not seem to fail for lack of memory.

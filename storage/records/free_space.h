@@ -38,6 +38,8 @@ class FreeSpace {
   bool OpenList();
   // False when a list that cannot be trusted is left on the disk.
   bool CloseList();
+  // Waits until the list is on the disk, if this object has changed it.
+  bool SyncList();
 
   // Takes space for a record off the list; `size` includes the record's header. With `canBeTorn`, a
   // power cut can keep the entry of the record and lose any of its pages, which must show.
@@ -89,6 +91,7 @@ class FreeSpace {
   RecordFile& m_records;
   FileHeader& m_header;
   std::optional<FreeList> m_list;
+  bool m_listIsUnsynced = false;
   std::vector<FreeBlock> m_heldBack;
   int64_t m_heldBackSize = 0;
   std::vector<FreeBlock> m_marked;

@@ -87,6 +87,10 @@ class TableSubfile {
   bool ListHeldBack();
   // Sync() for one who has changed no row since the last one.
   bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
+  // Waits until the free-space list is on the disk, if this object has changed it. Due before the
+  // table counts as synced: an older list can offer the space of a row, and there are rows that
+  // look like free space to the byte.
+  bool SyncFreeList() { return m_space.SyncList() || Fail(File::MapLastError()); }
   // Moves the change time of the data file, for those who have a ChangeWatch on it.
   bool Touch();
   // Of the data file, for a ChangeWatch or as the model of a companion; -1 when that is closed.
@@ -169,6 +173,11 @@ class TableSubfile {
   const Path& GetPath() const { return m_path; }
   // As far as this object knows; others may have made the file longer.
   int64_t GetDataFileSize() const { return m_records.GetSize(); }
+  // Where the records end that were complete when the header was last read or written. 0 in files
+  // of older versions, which do not say.
+  int64_t GetStoredEnd() const {
+    return m_header.version < FileHeader::kCurrentVersion ? 0 : m_storedFileSize;
+  }
   SubfileMode GetMode() const { return m_mode; }
   int32_t GetOffsetWidth() const { return m_header.offsetWidth; }
   // No record is longer. Comes from the file: do not allocate by it unchecked.

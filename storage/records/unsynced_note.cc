@@ -80,6 +80,13 @@ bool UnsyncedNote::Contents::TellsOfPowerCut() const {
   return (writerCount > 0 || (flags & kIsOnDisk) != 0) && !IsOfThisBoot();
 }
 
+// Those that have been forgotten stay so: a shorter file has taken the place of one of them.
+void UnsyncedNote::Contents::RaiseSizes(std::span<const int64_t> syncedSizes) {
+  for (size_t i = 0; i < std::min(sizes.size(), syncedSizes.size()); ++i) {
+    sizes[i] = std::max(sizes[i], syncedSizes[i]);
+  }
+}
+
 Path UnsyncedNote::PathFor(const Path& file) {
   return Path(file.GetDirectory(), file.GetBaseName(), u"unsynced");
 }
@@ -243,7 +250,8 @@ bool UnsyncedNote::ForgetSizes() {
   return m_file.Flush();
 }
 
-void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
+void UnsyncedNote::Leave(const std::function<bool()>& syncAll,
+                         std::span<const int64_t> syncedSizes) {
   if (!m_isJoined) return;
   // Who cannot take himself off counts as killed.
   Guarded([&] {
@@ -253,6 +261,7 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll) {
     Contents contents;
     if (gate.Error() != 0 || !Read(&contents)) return E_FAIL;
     contents.writerCount -= std::min(leaving, contents.writerCount);
+    contents.RaiseSizes(syncedSizes);
     const bool isInALoop = (contents.flags & kIsJoinedInALoop) != 0;
     if (contents.writerCount == 0 && !isInALoop) contents.flags &= ~kIsOnDisk;
     return Write(contents) ? S_OK : E_FAIL;

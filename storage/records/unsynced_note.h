@@ -54,12 +54,15 @@ class UnsyncedNote {
   bool ForgetSizes();
   // Once this object's changes are on the disk. `syncAll` waits for all that anybody has written,
   // and is called when another writer was killed before it could. If it fails, the note stays.
-  void Leave(const std::function<bool()>& syncAll);
+  // `syncedSizes` tell how much of each file is on the disk now, if that is known. They spare the
+  // rows of those who have left when the power fails while others go on writing.
+  void Leave(const std::function<bool()>& syncAll, std::span<const int64_t> syncedSizes = {});
 
  private:
   struct Contents {
     bool IsOfThisBoot() const;
     bool TellsOfPowerCut() const;
+    void RaiseSizes(std::span<const int64_t> syncedSizes);
 
     std::string bootId;
     uint32_t writerCount = 0;

@@ -93,11 +93,23 @@ std::vector<Path> TableFiles::ListDataFiles() const {
   return paths;
 }
 
+std::vector<int64_t> TableFiles::ListStoredEnds() const {
+  std::vector<int64_t> ends;
+  for (const auto& file : m_files) ends.push_back(file->GetStoredEnd());
+  return ends;
+}
+
 bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
 HRESULT TableFiles::MarkHeldBack() {
+  // To put back what a killed writer has half changed frees a record to which the entry on the disk
+  // may still point. Marked before the new entry is there, it would take the row with it.
+  if (m_undo.Pending().objectId != 0) {
+    RETURN_IF_FAILED(ApplyUndo());
+    RETURN_IF_FAILED(Sync());
+  }
   for (const auto& file : m_files) {
     if (!file->MarkHeldBack()) return ReportWriteFailure(*file);
   }
@@ -114,6 +126,13 @@ HRESULT TableFiles::ListHeldBack() {
 HRESULT TableFiles::SyncDataFiles() {
   for (const auto& file : m_files) {
     if (!file->SyncDataFile()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
+HRESULT TableFiles::SyncFreeLists() {
+  for (const auto& file : m_files) {
+    if (!file->SyncFreeList()) return ReportWriteFailure(*file);
   }
   return S_OK;
 }

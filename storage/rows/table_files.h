@@ -48,11 +48,14 @@ class TableFiles {
   HRESULT Repair();
   // The data file of each table file.
   std::vector<Path> ListDataFiles() const;
+  // How much of each the next Sync() will leave on the disk at least, in the same order.
+  std::vector<int64_t> ListStoredEnds() const;
   // See TableSubfile.
   bool HoldsSpaceBack() const;
   HRESULT MarkHeldBack();
   HRESULT ListHeldBack();
   HRESULT SyncDataFiles();
+  HRESULT SyncFreeLists();
   // Closes the files and forgets them.
   void Close();
   // Drops all rows, or after a failure none, and keeps `tableHeader`.

@@ -54,19 +54,33 @@ HRESULT StandardDatafile::JoinNote() {
   return S_OK;
 }
 
-// Closing waits for the disk without the lock, and takes that for two moments only, to give the
-// space of old records back. When it is refused, the space is lost until the table is compacted.
-HRESULT StandardDatafile::LeaveNote() {
+// Comes after a wait for the disk, with how much of each data file that has covered. Until the note
+// lets go of the table, a power cut has it repaired, whatever was on its way to the disk.
+HRESULT StandardDatafile::LeaveNote(std::span<const int64_t> syncedSizes) {
   if (m_files.HoldsSpaceBack() && !m_isRetired) {
-    for (const auto step : {&TableFiles::MarkHeldBack, &TableFiles::ListHeldBack}) {
-      const HRESULT result = Guarded([&] { return RunUnderBriefLock(step); });
-      m_changedSinceOpen = false;
-      RETURN_IF_FAILED(result);
-      if (result == S_FALSE) break;
-      RETURN_IF_FAILED(m_files.SyncDataFiles());
-    }
+    const HRESULT result = Guarded([&] { return GiveSpaceBack(); });
+    m_changedSinceOpen = false;
+    RETURN_IF_FAILED(result);
   }
-  m_note.Leave([&] { return SyncAllFiles(); });
+  // After that, a power cut has the list taken as it is. One from before the last rows would offer
+  // their space.
+  RETURN_IF_FAILED(m_files.SyncFreeLists());
+  m_note.Leave([&] { return SyncAllFiles(); }, syncedSizes);
+  return S_OK;
+}
+
+// Gives the space of old records back, now that the entries of their successors are on the disk.
+// The space must not be listed before its marks are on the disk, too: a power cut that took a
+// record from there would leave the old one in its place, and so another row's values. To wait for
+// that under the lock would keep others out, so the lock is taken for two moments. When it is
+// refused, the space is lost until the table is compacted.
+HRESULT StandardDatafile::GiveSpaceBack() {
+  for (const auto step : {&TableFiles::MarkHeldBack, &TableFiles::ListHeldBack}) {
+    const HRESULT result = RunUnderBriefLock(step);
+    RETURN_IF_FAILED(result);
+    if (result == S_FALSE) return S_OK;
+    RETURN_IF_FAILED(m_files.SyncDataFiles());
+  }
   return S_OK;
 }
 
@@ -78,15 +92,21 @@ HRESULT StandardDatafile::RunUnderBriefLock(HRESULT (TableFiles::*step)()) {
   const auto end = std::chrono::steady_clock::now() + kPatience;
   for (;; std::this_thread::sleep_for(kPause)) {
     WriteScope scope(this);
-    const HRESULT begun = scope.Begin();
-    if (SUCCEEDED(begun)) return (m_files.*step)();
+    const HRESULT begun = scope.BeginUpkeep();
+    if (SUCCEEDED(begun)) {
+      RETURN_IF_FAILED((m_files.*step)());
+      return m_files.WriteHeaders();
+    }
     if (begun != kErrLockConflict || std::chrono::steady_clock::now() > end) return S_FALSE;
   }
 }
 
 HRESULT StandardDatafile::SyncContents() {
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
-  return FirstFailure(m_files.Sync(), indexes);
+  // First, since without a note nothing would tell that the list is older than the rows.
+  const HRESULT lists = m_files.SyncFreeLists();
+  const HRESULT files = m_files.Sync();
+  return FirstFailure(files, FirstFailure(lists, indexes));
 }
 
 // Whoever has written to them, or has put new ones in their place.

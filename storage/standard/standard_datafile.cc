@@ -87,11 +87,17 @@ HRESULT StandardDatafile::Close() {
   const HRESULT flushed = Flush();
   const SyncDeferral deferral(m_unsynced);
   const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
-  const HRESULT synced = needsSync ? Guarded([&] { return m_files.Sync(); }) : S_OK;
+  std::vector<int64_t> syncedSizes;
+  const HRESULT synced = needsSync ? Guarded([&] {
+    // Before the wait, since others may be making the files longer.
+    syncedSizes = m_files.ListStoredEnds();
+    return m_files.Sync();
+  })
+                                   : S_OK;
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
   // After a failure the note has to stay.
-  if (SUCCEEDED(result)) result = Guarded([&] { return LeaveNote(); });
+  if (SUCCEEDED(result)) result = Guarded([&] { return LeaveNote(syncedSizes); });
   m_note = {};
   CloseFiles();
   return result;
@@ -172,7 +178,7 @@ bool StandardDatafile::MayWrite() {
 }
 
 HRESULT StandardDatafile::WriteScope::Begin() {
-  if (!m_table.m_isWriting) RETURN_IF_FAILED(BeginWriting());
+  RETURN_IF_FAILED(BeginUpkeep());
   RETURN_IF_FAILED(m_table.m_files.PrepareChange());
   return m_table.Indexes().RequireDefinitions();
 }

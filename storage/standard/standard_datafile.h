@@ -139,6 +139,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
     }
     // For changes of rows: E_FAIL unless the table is open for writing.
     HRESULT Begin();
+    // For changes of free space alone: what a killed writer has half changed stays as it is.
+    HRESULT BeginUpkeep() { return m_table.m_isWriting ? S_OK : BeginWriting(); }
     // For all other changes.
     HRESULT OpenAndBegin();
     // For changes of rows that a DeltaTracker takes, if there is one. Those need no lock.
@@ -185,7 +187,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
 
   bool NeedsNote() const;
   HRESULT JoinNote();
-  HRESULT LeaveNote();
+  HRESULT LeaveNote(std::span<const int64_t> syncedSizes);
+  HRESULT GiveSpaceBack();
   HRESULT RunUnderBriefLock(HRESULT (TableFiles::*step)());
   HRESULT SyncContents();
   bool SyncAllFiles();

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <set>
 
 #include "catalog/datasets/extended_catalog.h"
@@ -71,17 +72,16 @@ class SyncsTest : public testing::Test {
     return texts;
   }
 
-  // What a power cut could still take after the calls. A free-space list is never relied on, and so
-  // never waited for. Nor is a note that says that all is on the disk.
+  // What a power cut could still take after the calls. A note that says that all is on the disk is
+  // never waited for.
   std::set<std::string> FindUnsynced(std::span<const DiskCall> calls) const {
     std::set<std::string> unsynced;
     for (const DiskCall& call : calls) {
       const auto& [kind, name] = std::pair(call.kind, call.name);
-      const bool isTableFile = name.starts_with("a0") && name.find(".freelist") == name.npos &&
-                               name.find(".unsynced") == name.npos &&
+      const bool isTableFile = name.starts_with("a0") && name.find(".unsynced") == name.npos &&
                                name.find("lock") == name.npos;
       if (kind == DiskCall::kWrite && isTableFile) unsynced.insert(name);
-      if (kind == DiskCall::kSync) unsynced.erase(name);
+      if (kind == DiskCall::kSync || kind == DiskCall::kRemove) unsynced.erase(name);
       if (kind == DiskCall::kSyncFolder) unsynced.erase("folder");
       if (kind != DiskCall::kRename) continue;
       const bool isSynced = unsynced.erase(name) == 0;
@@ -204,6 +204,73 @@ TEST_F(SyncsTest, ANoteIsOnTheDiskBeforeTheFirstRowAndOldSpaceWaitsForTheEntries
   EXPECT_THAT(Describe(Perform({{kClose}})),
               ElementsAre("sync .kvttable", "sync .kvttablx", "write", "sync .kvttable", "write",
                           "sync .kvttable"));
+}
+
+// Others would be refused for as long as the disk takes.
+TEST_F(SyncsTest, ClosingHoldsNoLockWhileItWaitsForTheDisk) {
+  Perform({{kDelete, 1}});
+  int locks = 0;
+  // Since the lock was last given back. Nothing is written without it.
+  bool hasWritten = false;
+  for (const DiskCall& call : Perform({{kClose}})) {
+    if (call.kind == DiskCall::kRemove && call.name == "Roads.wr.lock") {
+      ++locks;
+      hasWritten = false;
+    }
+    if (call.kind == DiskCall::kWrite && call.name.starts_with(m_table)) hasWritten = true;
+    EXPECT_FALSE(hasWritten && call.kind == DiskCall::kSync) << call.name;
+  }
+  EXPECT_EQ(locks, 2);
+}
+
+// The record that the killed writer has stored would be marked as free while the disk still has the
+// entry that leads to it.
+TEST_F(SyncsTest, ARowThatClosingPutsBackIsOnTheDiskBeforeItsOtherRecordIsMarked) {
+  std::string before;
+  {
+    TableSubfile blobs(m_folder.Wide(m_table + ".B.subfile"));
+    std::span<const uint8_t> bytes;
+    ASSERT_TRUE(blobs.Open(eReadOnly) && blobs.ViewRecord(3, &bytes));
+    before.assign(bytes.begin(), bytes.end());
+  }
+  Model killedWritersModel = m_model;
+  ASSERT_TRUE(m_user.Perform({kUpdate, 3, 0, 60}, &killedWritersModel));
+  Perform({{kUpdate, 1, 1, 3000}, {kUpdate, 1, 2, 20}});
+  std::string undo("\3\0\0\0\1\0\0\0\1\0\0\0", 12);
+  undo += {static_cast<char>(before.size()), 0, 0, 0};
+  std::ofstream(m_folder.Narrow(m_table + ".undo"), std::ios::binary) << undo + before;
+
+  const std::vector<DiskCall> calls = Perform({{kClose}});
+  EXPECT_THAT(FindUnsynced(calls), IsEmpty());
+  int marks = 0;
+  for (auto call = calls.begin(); call != calls.end(); ++call) {
+    const bool isMark = call->kind == DiskCall::kWrite && call->name == m_table + ".B.subfile" &&
+                        call->bytes.find("\xFF\xFF\xFF\xFF") != std::string::npos;
+    if (!isMark) continue;
+    ++marks;
+    EXPECT_FALSE(FindUnsynced({calls.begin(), call}).contains(m_table + ".B.subfilx"));
+  }
+  EXPECT_GT(marks, 0);
+  EXPECT_EQ(std::filesystem::file_size(m_folder.Narrow(m_table + ".undo")), 0);
+  ASSERT_EQ(m_user.Open(), S_OK);
+  EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/false), "");
+}
+
+TEST_F(SyncsTest, RowsOfThoseWhoHaveClosedTheTableCountAsSyncedWhileOthersWrite) {
+  TableUser other{Path(m_folder.Wide())};
+  ASSERT_EQ(other.Open(), S_OK);
+  ASSERT_TRUE(other.Perform({kInsertAtKey, 50}, &m_model));
+  Perform({{kInsertAtKey, 51, 0, 9000}, {kClose}});
+
+  const std::string note = m_folder.Narrow(m_table + ".unsynced");
+  std::vector<uint8_t> bytes = LoadFile(note);
+  bytes[5] ^= 1;  // the boot id
+  SaveFile(note, bytes);
+  std::vector<int64_t> sizes;
+  for (const char* ending : {".kvttable", ".B.subfile"}) {
+    sizes.push_back(std::filesystem::file_size(m_folder.Narrow(m_table + ending)));
+  }
+  EXPECT_EQ(UnsyncedNote::FindPowerCut(Path(m_folder.Wide(m_table + ".kvttable"))), sizes);
 }
 
 TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {

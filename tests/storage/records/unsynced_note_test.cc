@@ -70,6 +70,23 @@ TEST_F(UnsyncedNoteTest, TellsOfAPowerCutUntilTheLastWriterHasLeftOrSomebodyHasR
   EXPECT_FALSE(HasNote());
 }
 
+// Whoever keeps a table open for a day would else make the rows of that day's writers look recent.
+TEST_F(UnsyncedNoteTest, WhoLeavesRaisesTheSizesUnlessTheyAreForgotten) {
+  const auto sizesAfterLeaving = [&](int64_t syncedSize, bool areForgotten) {
+    EXPECT_EQ(m_note.Join(m_files), kJoined);
+    EXPECT_EQ(m_other.Join(m_files), kJoined);
+    EXPECT_TRUE(!areForgotten || m_note.ForgetSizes());
+    m_other.Leave([] { return false; }, {{syncedSize, 5}});
+    LetTheSystemStartAnew();
+    const std::optional<std::vector<int64_t>> sizes = UnsyncedNote::FindPowerCut(m_path);
+    std::filesystem::remove(m_folder.Narrow("a1.unsynced"));
+    return sizes;
+  };
+  EXPECT_THAT(sizesAfterLeaving(100, false), Optional(ElementsAre(100)));
+  EXPECT_THAT(sizesAfterLeaving(60, false), Optional(ElementsAre(70)));
+  EXPECT_THAT(sizesAfterLeaving(100, true), Optional(ElementsAre()));
+}
+
 // An archive from a stranger can hold one that takes no space on the disk.
 TEST_F(UnsyncedNoteTest, NoMoreThanAPageIsReadHoweverLongTheFileIs) {
   EXPECT_EQ(m_note.Join(m_files), kJoined);
