@@ -122,6 +122,7 @@ bool StandardDatafile::IsWritable() const {
 
 HRESULT StandardDatafile::Refresh() {
   if (!IsOpen()) return E_FAIL;
+  m_isFresh = true;
   // Nobody else has written since this object began to.
   return m_isWriting ? S_OK : ReadState();
 }
@@ -187,9 +188,10 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
   if (!m_table.IsOpenForWriting()) return E_FAIL;
   if (!m_table.MayWrite()) {
     m_lock.emplace(m_table.m_catalog, m_table.m_name, LockKind::kWrite);
+    m_table.m_isFresh = false;
     HRESULT result = m_lock->Acquire();
-    // The catalogue refreshes only the tables of its cache.
-    if (SUCCEEDED(result)) result = m_table.Refresh();
+    // The catalogue refreshes only the tables of its cache, and those only under the first lock.
+    if (SUCCEEDED(result) && !m_table.m_isFresh) result = m_table.Refresh();
     if (FAILED(result)) {
       m_lock.reset();
       return result;

@@ -240,6 +240,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // From the first change under a write lock until Flush.
   bool m_isWriting = false;
   bool m_changedSinceOpen = false;
+  // Refresh() has been called since BeginWriting asked for the lock.
+  bool m_isFresh = false;
   bool m_fieldSetIsDirty = false;
   // A power cut has struck while somebody was writing, and nobody has repaired the table yet.
   bool m_mayBeTorn = false;
