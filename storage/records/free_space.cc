@@ -126,15 +126,14 @@ bool FreeSpace::Fill(const Place& place, std::span<const uint8_t> head,
   const FreeBlock front{place.block.position, place.gap, /*isMarked=*/true};
   const FreeBlock rest{place.Position() + size, place.block.size - place.gap - size,
                        /*isMarked=*/true};
-  const RecordHeader frontHead = RecordHeader::Deleted(m_header, front.size);
   const RecordHeader restHead = RecordHeader::Deleted(m_header, rest.size);
   const bool restIsBlank = IsBlank(rest);
-  if (front.size > 0 && !Blank(front, frontHead.Bytes())) return false;
+  if (front.size > 0 && !Mark(front)) return false;
   if (!m_records.WriteUnused(place.Position(), size, {head, data, restHead.Bytes()})) return false;
   m_header.freeSpace = std::max<int64_t>(m_header.freeSpace - size, 0);
 
-  // Until it is on the disk, a power cut can leave something older there.
-  if (front.size > 0) HoldBack(front);
+  // On the disk it may still begin with the mark of the whole block, which serves as well.
+  if (front.size > 0) List(front);
   // The mark of the rest lies in the same page as the record before it. A power cut can take both,
   // and then the rest begins in the middle of something older, unless that is blank.
   if (!canBeTorn || restIsBlank) {
@@ -240,6 +239,7 @@ bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxB
 
 void FreeSpace::ForgetHeldBack() {
   m_heldBackSize = 0;
+  m_wantedSize = 0;
   m_heldBack = {};
   m_marked = {};
 }
@@ -253,8 +253,8 @@ std::vector<FreeBlock> FreeSpace::TakeHeldBack() {
   return blocks;
 }
 
-// A longer block would be made blank for a record that needs little of it. A shorter one would
-// waste too much at its end.
+// Of a block that is not blank, a record makes use once, and the rest is held back. So it must not
+// be so long that its loss matters. A short one would waste too much at its end.
 int64_t FreeSpace::MaxJoinedSize() const {
   constexpr int64_t kMinSize = 1 << 20;
   constexpr int64_t kLongestRecords = 4;
@@ -263,15 +263,15 @@ int64_t FreeSpace::MaxJoinedSize() const {
 }
 
 // Takes the listed blocks, so that those that are given back can be joined with them. Where there
-// are many more, that takes much longer than the changes themselves. It is then worth it only when
-// many can be joined: between two that cannot lies a record, or they are long.
+// are many more, that takes much longer than the changes themselves. It is then due when half of
+// them have neighbours in the list: between two that have none lies a record, or they are long.
 std::vector<FreeBlock> FreeSpace::TakeListed(int64_t releasedCount) {
   constexpr int64_t kMaxListedForEach = 4;
   if (m_header.version < FileHeader::kCurrentVersion || releasedCount == 0) return {};
   FreeList& list = GetList();
   const int64_t count = list.GetBlockCount();
-  const int64_t cannotBeJoined = m_header.rowCount + 2 * m_header.freeSpace / MaxJoinedSize();
-  if (count > kMaxListedForEach * releasedCount && count <= 2 * cannotBeJoined) return {};
+  const int64_t withoutNeighbours = m_header.rowCount + 2 * m_header.freeSpace / MaxJoinedSize();
+  if (count > kMaxListedForEach * releasedCount && count <= 2 * withoutNeighbours) return {};
   std::vector<FreeBlock> listed = list.TakeAll();
   if (std::ranges::all_of(listed, [&](FreeBlock block) { return IsFree(block); })) return listed;
   list.MarkDamaged();
@@ -281,25 +281,43 @@ std::vector<FreeBlock> FreeSpace::TakeListed(int64_t releasedCount) {
 // All space that may be joined, in the order of the file.
 std::vector<FreeSpace::Part> FreeSpace::TakeParts() {
   std::vector<Part> parts;
-  for (const FreeBlock block : TakeHeldBack()) parts.push_back({block});
+  const auto maxSize = static_cast<int32_t>(MaxJoinedSize());
+  for (FreeBlock block : TakeHeldBack()) {
+    for (; block.size > maxSize; block = {block.position + maxSize, block.size - maxSize}) {
+      parts.push_back({{block.position, maxSize, block.isMarked}});
+    }
+    parts.push_back({block});
+  }
   for (const FreeBlock block : TakeListed(std::ssize(parts))) parts.push_back({block, true});
-  const auto position = [](const Part& part) { return part.block.position; };
-  std::ranges::sort(parts, {}, position);
+  std::ranges::sort(parts, [](const Part& a, const Part& b) {
+    return std::pair(a.block.position, -a.block.size) < std::pair(b.block.position, -b.block.size);
+  });
+  // Whoever looks for lost space can find what is held back already.
+  int64_t end = 0;
+  std::erase_if(parts, [&](const Part& part) {
+    const bool isKnown = part.block.position < end;
+    if (!isKnown) end = EndOf(part.block);
+    return isKnown;
+  });
 
   // Between two of them can be a piece that was too short for the list.
-  const size_t count = parts.size();
-  for (size_t i = 1; i < count; ++i) {
+  const auto count = std::ssize(parts);
+  for (int64_t i = 1; i < count; ++i) {
     const int64_t begin = EndOf(parts[i - 1].block);
     const int64_t size = parts[i].block.position - begin;
-    if (size <= 0 || size >= kMinListedSize) continue;
-    const bool canBeRecord = size >= m_header.RecordHeaderLength();
-    const uint8_t* length = canBeRecord ? m_records.View(begin, sizeof(int32_t)) : nullptr;
-    const bool isFree =
-        !canBeRecord || (length != nullptr && LoadLittleEndian<int32_t>(length) < 0);
-    if (isFree) parts.push_back({{begin, static_cast<int32_t>(size)}});
+    if (size > 0 && size < kMinListedSize && !CanBeRecord(begin, size)) {
+      parts.push_back({{begin, static_cast<int32_t>(size)}});
+    }
   }
-  std::ranges::inplace_merge(parts, parts.begin() + count, {}, position);
+  std::ranges::inplace_merge(parts, parts.begin() + count, {},
+                             [](const Part& part) { return part.block.position; });
   return parts;
+}
+
+bool FreeSpace::CanBeRecord(int64_t position, int64_t size) {
+  if (size < m_header.RecordHeaderLength()) return false;
+  const uint8_t* length = m_records.View(position, sizeof(int32_t));
+  return length == nullptr || LoadLittleEndian<int32_t>(length) >= 0;
 }
 
 // In a table whose rows wait for nothing, the entry of a new record can reach the disk before the
@@ -307,8 +325,9 @@ std::vector<FreeSpace::Part> FreeSpace::TakeParts() {
 bool FreeSpace::MarkHeldBack() {
   // About as much as records will want before the next time, and not all that somebody has deleted.
   // The rest is held back once more as soon as a record wants it.
-  m_blankBudget =
-      std::clamp(2 * std::exchange(m_wantedSize, 0), kMinSpaceHeldBack, kMaxSpaceHeldBack);
+  int64_t blankBudget =
+      std::clamp(2 * std::exchange(m_wantedSize, 0), kMinSpaceHeldBack,
+                 std::max(kMaxSpaceHeldBack, 2 * int64_t{m_header.maxRecordSize}));
   const std::vector<Part> parts = TakeParts();
   const int64_t maxSize = MaxJoinedSize();
   for (auto first = parts.begin(); first != parts.end();) {
@@ -324,7 +343,7 @@ bool FreeSpace::MarkHeldBack() {
     if (first->isListed && std::next(first) == last) {
       List(joined);
     } else {
-      if (!Join({first, last}, joined)) return false;
+      if (!Join({first, last}, joined, &blankBudget)) return false;
       m_marked.push_back(joined);
     }
     first = last;
@@ -332,13 +351,13 @@ bool FreeSpace::MarkHeldBack() {
   return true;
 }
 
-// Makes one deleted record of neighbours.
-bool FreeSpace::Join(std::span<const Part> parts, FreeBlock joined) {
+// Makes one deleted record of neighbours, and as much as may be of it blank.
+bool FreeSpace::Join(std::span<const Part> parts, FreeBlock joined, int64_t* blankBudget) {
   const RecordHeader head = RecordHeader::Deleted(m_header, joined.size);
   bool isMarked = false;
   for (auto part = parts.begin(); part != parts.end();) {
     const bool isFirst = part == parts.begin();
-    if (part->isListed || m_blankBudget <= 0) {
+    if (part->isListed || *blankBudget <= 0) {
       // A list that is older than this still has the block, and only its mark would tell that it is
       // none any more.
       const bool hasMark = part->isListed || part->block.isMarked;
@@ -347,15 +366,16 @@ bool FreeSpace::Join(std::span<const Part> parts, FreeBlock joined) {
       continue;
     }
     FreeBlock run{part->block.position, 0};
-    for (; part != parts.end() && !part->isListed && m_blankBudget > 0; ++part) {
+    for (; part != parts.end() && !part->isListed && *blankBudget > 0; ++part) {
       // Of a long block only the first pages, where a record will begin.
       const int64_t size =
-          std::min<int64_t>(part->block.size, std::max(m_blankBudget, kSmallestPageSize));
+          std::min<int64_t>(part->block.size, std::max(*blankBudget, kSmallestPageSize));
       run.size += static_cast<int32_t>(size);
-      m_blankBudget -= size;
+      *blankBudget -= size;
     }
-    if (!Blank(run, isFirst ? head.Bytes() : std::span<const uint8_t>())) return false;
-    isMarked = isMarked || isFirst;
+    const bool hasRoomForMark = isFirst && run.size >= std::ssize(head.Bytes());
+    if (!Blank(run, hasRoomForMark ? head.Bytes() : std::span<const uint8_t>())) return false;
+    isMarked = isMarked || hasRoomForMark;
   }
   return isMarked || Mark(joined);
 }

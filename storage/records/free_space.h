@@ -85,7 +85,8 @@ class FreeSpace {
   std::vector<FreeBlock> TakeHeldBack();
   std::vector<FreeBlock> TakeListed(int64_t releasedCount);
   std::vector<Part> TakeParts();
-  bool Join(std::span<const Part> parts, FreeBlock joined);
+  bool CanBeRecord(int64_t position, int64_t size);
+  bool Join(std::span<const Part> parts, FreeBlock joined, int64_t* blankBudget);
 
   const Path& m_dataFilePath;
   RecordFile& m_records;
@@ -97,8 +98,6 @@ class FreeSpace {
   std::vector<FreeBlock> m_marked;
   // The bytes of the records that have looked for space since some was last marked.
   int64_t m_wantedSize = 0;
-  // How much may still be made blank.
-  int64_t m_blankBudget = 0;
 };
 
 }  // namespace tabrinx

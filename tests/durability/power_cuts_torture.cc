@@ -313,6 +313,12 @@ std::vector<RowScript> MakeRowScripts() {
   for (int32_t key = 41; key < 61; ++key) reuse.push_back({kInsert, key, 0, key * 37 % 140});
   reuse.insert(reuse.end(), {{kUpdate, 30, 1, 20}, {kDelete, 45}, {kDelete, 46}, {kClose}});
   for (int32_t key = 61; key < 71; ++key) reuse.push_back({kInsert, key, 0, key * 53 % 90});
+  // So much is freed here that space is used again before the closing.
+  std::vector<Step> megabytes = inserts(41, 2, 1'000'000);
+  for (int32_t round = 1; round <= 5; ++round) {
+    megabytes.push_back({kUpdate, 41, round, 1'000'000 + round * 1237});
+    megabytes.push_back({kUpdate, 42, round, 1'000'000 - round * 2111});
+  }
   // Their space is joined, given to several rows at once, and joined again.
   std::vector<Step> rounds;
   for (int32_t round = 1; round <= 4; ++round) {
@@ -355,8 +361,9 @@ std::vector<RowScript> MakeRowScripts() {
       {"rows in freed space", reuse},
       {.name = "rows in freed space, mapped", .steps = reuse, .holdsLock = true},
       {"rows of ever other lengths", rounds},
-      {"long rows of ever other lengths", longRounds},
-      {.name = "long rows of ever other lengths, mapped", .steps = longRounds, .holdsLock = true},
+      {"rows longer than a page", longRounds},
+      {.name = "rows longer than a page, under one lock", .steps = longRounds, .holdsLock = true},
+      {.name = "rows longer than a megabyte", .steps = megabytes, .holdsLock = true},
       {"rows in several sessions", sessions},
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},

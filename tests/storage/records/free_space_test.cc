@@ -1,0 +1,307 @@
+#include "storage/records/free_space.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+
+#include "storage/records/table_subfile.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tabrinx {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Rows = std::map<int32_t, Bytes>;
+
+constexpr const char* kData = "a1.kvttable";
+constexpr const char* kFreeList = "a1.freelist";
+constexpr int64_t kPage = 4096;
+
+Bytes Filled(size_t size, int value) { return Bytes(size, static_cast<uint8_t>(value)); }
+
+class FreeSpaceTest : public ::testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(m_table.Create(eReadWrite)); }
+
+  Bytes Load(const char* name) const {
+    Bytes bytes(std::filesystem::file_size(m_folder.Narrow(name)));
+    std::ifstream(m_folder.Narrow(name)).read(reinterpret_cast<char*>(bytes.data()), bytes.size());
+    return bytes;
+  }
+  void Save(const char* name, const Bytes& bytes) const {
+    std::filesystem::remove(m_folder.Narrow(name));
+    std::ofstream(m_folder.Narrow(name))
+        .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  }
+
+  void Put(int32_t id, const Bytes& data) {
+    ASSERT_TRUE(m_rows.contains(id) ? m_table.UpdateRecord(id, data)
+                                    : m_table.WriteNewRecord(id, data));
+    m_rows[id] = data;
+  }
+  void Remove(int32_t id) {
+    ASSERT_TRUE(m_table.DeleteRecord(id));
+    m_rows.erase(id);
+  }
+  // As a table that others may use meanwhile is closed and opened again.
+  void Reopen() {
+    ASSERT_TRUE(m_table.Sync());
+    ASSERT_TRUE(m_table.MarkHeldBack() && m_table.WriteHeaders());
+    ASSERT_TRUE(m_table.SyncDataFile() && m_table.Refresh());
+    ASSERT_TRUE(m_table.ListHeldBack());
+    m_table.Close();
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+  }
+  int64_t PositionOf(int32_t id) {
+    int64_t position = 0;
+    m_table.GetOffsetIndex().GetRecordPosition(id, &position);
+    return position;
+  }
+  Rows ReadRows(TableSubfile& table) {
+    Rows rows;
+    std::span<const uint8_t> data;
+    for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) {
+      if (table.ViewRecord(id, &data)) rows[id].assign(data.begin(), data.end());
+    }
+    return rows;
+  }
+  int64_t GetFileSize() const { return std::filesystem::file_size(m_folder.Narrow(kData)); }
+
+  // The rows that are left when a power cut has kept the present entries, and a data file of which
+  // some pages are still as they were in `onDisk`.
+  Rows ReadAfterPowerCut(Bytes image, const Bytes& onDisk) {
+    const Bytes present = Load(kData);
+    Save(kData, image);
+    TableSubfile table(m_path);
+    table.SetMayBeTorn(true, onDisk.size());
+    EXPECT_TRUE(table.Open(eReadOnly));
+    Rows rows = ReadRows(table);
+    table.Close();
+    Save(kData, present);
+    return rows;
+  }
+
+  ScratchFolder m_folder;
+  std::u16string m_path = m_folder.Wide(kData);
+  TableSubfile m_table{m_path};
+  Rows m_rows;
+};
+
+struct Usage {
+  const char* name;
+  int32_t rowCount;
+  size_t shortest;
+  size_t longest;
+  // In each round, so many rows are changed, or all of them are deleted and inserted again.
+  int32_t changeCount;
+  int rounds;
+  bool staysOpen = false;
+};
+
+TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
+  constexpr Usage kUsages[] = {
+      {"nightly updates", 300, 16, 22, 300, 60},
+      {"longer ones", 300, 1500, 1506, 300, 60},
+      {"rows that cross pages", 300, 3000, 12000, 300, 60},
+      {"rows of many pages", 100, 5000, 50000, 100, 60},
+      {"very long rows", 12, 300'000, 1'500'000, 12, 40},
+      {"one row", 1, 5'000'000, 9'000'000, 1, 20},
+      {"few changes at a time", 3000, 300, 1100, 100, 400},
+      {"deleted and inserted in turn", 1000, 2000, 6000, 0, 30},
+      {"the same under one lock", 5000, 50, 150, 0, 60, /*staysOpen=*/true},
+      {"updates under one lock", 2000, 50, 3000, 2000, 50, /*staysOpen=*/true},
+  };
+  for (const Usage& usage : kUsages) {
+    SCOPED_TRACE(usage.name);
+    ASSERT_TRUE(m_table.Create(eReadWrite));
+    m_rows.clear();
+    std::mt19937 random;
+    const auto put = [&](int32_t id) {
+      const size_t size = usage.shortest + random() % (usage.longest - usage.shortest + 1);
+      Put(id, Filled(size, random() | 1));
+    };
+    int64_t longestRows = 0;
+    for (int round = 0; round < usage.rounds; ++round) {
+      for (int32_t i = 0; i < usage.changeCount && round > 0; ++i) {
+        put(1 + random() % usage.rowCount);
+      }
+      for (int32_t id = 1; id <= usage.rowCount; ++id) {
+        if (usage.changeCount == 0 && round > 0) Remove(id);
+      }
+      for (int32_t id = 1; id <= usage.rowCount; ++id) {
+        if (!m_rows.contains(id)) put(id);
+      }
+      int64_t size = 0;
+      for (const auto& [id, data] : m_rows) size += std::ssize(data);
+      longestRows = std::max(longestRows, size);
+      if (!usage.staysOpen || round == 0) Reopen();
+    }
+    ASSERT_TRUE(m_table.WriteHeaders());
+    // Within a session, less than 4 MB of freed space is not worth the waits for the disk.
+    EXPECT_LT(GetFileSize(), 3 * longestRows + (usage.staysOpen ? 4 << 20 : 0));
+    EXPECT_TRUE(ReadRows(m_table) == m_rows);
+  }
+}
+
+// The pages of the record before are on the disk, and so is the entry that leads to the new one.
+TEST_F(FreeSpaceTest, ARowInFreedSpaceThatLosesAPageIsLostAndNeverAMixture) {
+  for (const size_t size : {20, 4000, 9000, 30000}) {
+    for (const int32_t padding : {1, 2500, 4030, 4036, 4050}) {
+      SCOPED_TRACE(testing::Message() << size << " bytes behind " << padding);
+      ASSERT_TRUE(m_table.Create(eReadWrite));
+      m_rows.clear();
+      Put(1, Filled(padding, 1));
+      Put(2, Filled(size + 100, 2));
+      Put(3, Filled(100, 3));
+      Reopen();
+      Remove(2);
+      Reopen();
+      const Bytes onDisk = Load(kData);
+      Put(4, Filled(size, 4));
+      Put(5, Filled(20, 5));
+      ASSERT_LT(PositionOf(4), PositionOf(3)) << "not in freed space";
+      ASSERT_TRUE(m_table.WriteHeaders());
+      const Bytes now = Load(kData);
+      ASSERT_EQ(now.size(), onDisk.size());
+      for (int64_t page = 0; page < std::ssize(now); page += kPage) {
+        if (page == 0 && padding > 4000) continue;
+        Bytes image = now;
+        std::copy_n(&onDisk[page], std::min(kPage, std::ssize(now) - page), &image[page]);
+        const Rows rows = ReadAfterPowerCut(image, onDisk);
+        EXPECT_TRUE(std::ranges::includes(m_rows, rows)) << "page at " << page;
+        EXPECT_TRUE(rows.contains(1) && rows.contains(3));
+      }
+    }
+  }
+}
+
+// A long record neither begins in the last bytes of a page nor ends in the first ones, so that a
+// short piece stays free before it. What that held may still be on the disk.
+TEST_F(FreeSpaceTest, APieceBeforeALongRowIsUsedOnlyWhenItIsOnTheDisk) {
+  Put(1, Filled(5 << 20, 1));
+  Put(2, Filled(500, 2));
+  // To a row that begins in its middle, it reads as a record of four bytes.
+  Bytes old = Filled(60, 0xFF);
+  std::ranges::copy(std::initializer_list<uint8_t>{4, 0, 0, 0, 'O', 'L', 'D', '!'}, &old[4]);
+  Put(3, old);
+  Put(4, Filled(20000, 4));
+  Put(5, Filled(60, 5));
+  Reopen();
+  const int64_t position = PositionOf(3);
+  const int64_t page = position / kPage * kPage;
+  Remove(4);
+  Reopen();
+  // So much is freed that not all of it is made blank.
+  Remove(1);
+  Remove(3);
+  Reopen();
+  const Bytes onDisk = Load(kData);
+  Put(10, Filled(page + 3 * kPage - position, 10));
+  Put(11, Filled(4, 'a'));
+  Put(12, Filled(4, 'b'));
+  ASSERT_EQ(PositionOf(10), position + 16);
+  ASSERT_TRUE(m_table.WriteHeaders());
+  Bytes image = Load(kData);
+  std::copy_n(&onDisk[page], kPage, &image[page]);
+  EXPECT_TRUE(std::ranges::includes(m_rows, ReadAfterPowerCut(image, onDisk)));
+}
+
+// Nothing waits for the list, so after a power cut pages of it can be older than others.
+TEST_F(FreeSpaceTest, AnOlderListOffersNoPartOfALongerBlock) {
+  for (const int32_t removedFirst : {2, 3, 4}) {
+    ASSERT_TRUE(m_table.Create(eReadWrite));
+    m_rows.clear();
+    for (int32_t id = 1; id <= 5; ++id) Put(id, Filled(100, id));
+    Reopen();
+    const FreeBlock part{PositionOf(removedFirst), 104};
+    Remove(removedFirst);
+    Reopen();
+    for (const int32_t id : {2, 3, 4}) {
+      if (id != removedFirst) Remove(id);
+    }
+    Reopen();
+    m_table.Close();
+    FreeList list(Path(m_path), TableSubfile::kDefaultOffsetWidth);
+    list.AddFreeBlock(part);
+    ASSERT_TRUE(list.Close());
+
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    Put(6, Filled(100, 6));
+    Put(7, Filled(300, 7));
+    EXPECT_TRUE(ReadRows(m_table) == m_rows);
+  }
+}
+
+// The same with the whole list, and rows that come and go at one place.
+TEST_F(FreeSpaceTest, ARowOutlivesTheListOfAnEarlierClosing) {
+  for (int32_t padding = 1; padding < 150; padding += 12) {
+    SCOPED_TRACE(padding);
+    ASSERT_TRUE(m_table.Create(eReadWrite));
+    m_rows.clear();
+    Put(1, Filled(padding, 1));
+    Put(2, Filled(10, 2));
+    Put(3, Filled(3000, 3));
+    for (int32_t id = 10; id < 110; ++id) Put(id, Filled(10, id));
+    Reopen();
+    for (int32_t id = 10; id < 110; id += 2) Remove(id);
+    Remove(3);
+    Reopen();
+    const Bytes olderList = Load(kFreeList);
+    Put(3, Filled(3000, 4));
+    Reopen();
+    m_table.Close();
+    Save(kFreeList, olderList);
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    for (const int32_t id : {3, 2}) {
+      Remove(id);
+      Reopen();
+    }
+    Put(300, Filled(2950, 5));
+    Put(301, Filled(3050, 6));
+    EXPECT_TRUE(ReadRows(m_table) == m_rows);
+  }
+}
+
+TEST_F(FreeSpaceTest, WhatIsFreedBetweenMarkingAndListingWaitsForTheNextTime) {
+  Put(1, Filled(100, 1));
+  Put(2, Filled(200, 2));
+  Put(3, Filled(10, 3));
+  ASSERT_TRUE(m_table.Sync());
+  const int64_t first = PositionOf(1);
+  const int64_t second = PositionOf(2);
+  Remove(1);
+  ASSERT_TRUE(m_table.Sync() && m_table.MarkHeldBack());
+  Remove(2);
+  ASSERT_TRUE(m_table.Sync() && m_table.ListHeldBack());
+  Put(4, Filled(200, 4));
+  Put(5, Filled(100, 5));
+  EXPECT_NE(PositionOf(4), second);
+  EXPECT_EQ(PositionOf(5), first);
+  EXPECT_TRUE(m_table.HoldsSpaceBack());
+}
+
+TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
+  constexpr int64_t kSize = 1 << 20;
+  for (int32_t id = 1; id <= 40; ++id) Put(id, Filled(kSize, 1));
+  Reopen();
+  Reopen();
+  for (int32_t id = 1; id <= 40; ++id) Remove(id);
+  Reopen();
+  const Bytes data = Load(kData);
+  int64_t pagesLeft = 0;
+  for (int64_t page = 0; page < std::ssize(data); page += kPage) pagesLeft += data[page + 100] == 1;
+  EXPECT_GT(pagesLeft * kPage, 30 * kSize);
+
+  // And yet all of it is there when they come.
+  const int64_t fileSize = GetFileSize();
+  for (int32_t id = 1; id <= 40; ++id) Put(id, Filled(kSize - 10'000, 2));
+  EXPECT_LT(GetFileSize(), fileSize * 3 / 2);
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
+}  // namespace
+}  // namespace tabrinx
