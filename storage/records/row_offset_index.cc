@@ -179,11 +179,15 @@ bool RowOffsetIndex::SetEntry(int32_t objectId, int64_t position) {
 bool RowOffsetIndex::ClearEntries(std::set<int32_t> objectIds) {
   if (objectIds.empty()) return true;
   if (!m_bitmapDisplaced && !m_ordersWrites) {
-    return std::ranges::all_of(objectIds, [&](int32_t objectId) {
+    for (const int32_t objectId : objectIds) {
       // Reading the block first tells where it lies, once for all its entries.
       int64_t position = 0;
-      return GetRecordPosition(objectId, &position) && SetEntry(objectId, 0);
-    });
+      if (!GetRecordPosition(objectId, &position)) return false;
+      if (!SetEntry(objectId, 0)) return false;
+    }
+    // Their ids can have new rows from now on.
+    m_hiddenRows.clear();
+    return true;
   }
   HideRows(std::move(objectIds));
   return Rewrite(m_blocks);
