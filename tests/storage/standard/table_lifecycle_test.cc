@@ -188,10 +188,10 @@ TEST_F(TableLifecycleTest, ACursorRunsOnWhenAnOpeningForWritingIsRefused) {
   EXPECT_EQ(table.NextRow(cursor, *values, {}), kEndOfRows);
 }
 
-TEST_F(TableLifecycleTest, DeletionSparesLockFilesAndTablesInUse) {
+TEST_F(TableLifecycleTest, DeletionSparesFilesOfOthersAndTablesInUse) {
   Datafile& table = CreatePoints();
-  for (const char* name : {"t.host.LOCK", "t2.kvttable"}) WriteFile(name, "x");
-  std::filesystem::create_directories(m_folder.Narrow("t.folder/inner"));
+  for (const char* name : {"t.host.LOCK", "t.jpg", "t2.kvttable"}) WriteFile(name, "x");
+  std::filesystem::create_directories(m_folder.Narrow("t.old.atx/inner"));
   OpenAsOtherUser(OpenMode::kReadOnly);
   const std::vector<std::string> before = FileNames();
   EXPECT_EQ(table.Delete(), kErrSchemaLockConflict);
@@ -199,7 +199,7 @@ TEST_F(TableLifecycleTest, DeletionSparesLockFilesAndTablesInUse) {
 
   m_otherCatalog.ReleaseDatafile(kName);
   EXPECT_EQ(table.Delete(), S_OK);
-  EXPECT_THAT(FileNames(), ElementsAre("t.host.LOCK", "t2.kvttable"));
+  EXPECT_THAT(FileNames(), ElementsAre("t.host.LOCK", "t.jpg", "t2.kvttable"));
   // The object can make a table anew, which has none of the old indexes.
   ASSERT_EQ(table.Create(MakeTableFields({}), {}), S_OK);
   EXPECT_THAT(IndexNames(table), ElementsAre("VYM_OID"));
