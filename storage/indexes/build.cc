@@ -80,6 +80,9 @@ HRESULT IndexManager::AdoptGridSizes(const Index& index) {
 }
 
 HRESULT IndexManager::AddIndex(const IndexDefinition& definition) {
+  std::vector<IndexDefinition> definitions = BoundDefinitions();
+  definitions.push_back(definition);
+  if (AreTooMany(definitions)) return ReportTooManyIndexes();
   TableIndex made;
   RETURN_IF_FAILED(MakeIndex(definition, &made));
   const std::vector<IndexInfo*> descriptors = DescriptorsOf(made);
@@ -90,8 +93,7 @@ HRESULT IndexManager::AddIndex(const IndexDefinition& definition) {
   } else {
     result = BuildIndexKeys(descriptors, Oversize::kRefuse);
   }
-  std::vector<IndexDefinition> definitions = BoundDefinitions();
-  definitions.push_back(made.definition);
+  definitions.back() = made.definition;
   if (SUCCEEDED(result)) result = WriteDefinitions(definitions);
   if (FAILED(result)) {
     std::ranges::for_each(descriptors, Discard);

@@ -1,9 +1,12 @@
 #include "storage/indexes/definitions.h"
 
+#include <algorithm>
+
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
 #include "system/files/replace_file.h"
+#include "system/objects/error_manager.h"
 #include "system/text/text_format.h"
 
 namespace tabrinx {
@@ -11,6 +14,7 @@ namespace {
 
 constexpr uint32_t kMaxTextLength = 524287;
 constexpr uint16_t kUnique = 0xFFFF;
+constexpr int64_t kMaxFileSize = 16 << 20;
 
 std::u16string ReadText(ByteReader& reader) {
   const auto length = reader.Read<uint32_t>();
@@ -33,7 +37,8 @@ IndexDefinition ReadRecord(ByteReader& reader) {
   definition.name = ReadText(reader);
   definition.kind = static_cast<IndexKind>(reader.Read<uint32_t>());
   definition.isUnique = reader.Read<uint16_t>() == kUnique;
-  for (auto keys = reader.Read<uint32_t>(); keys > 0 && reader.Ok(); --keys) {
+  auto keys = reader.Read<uint32_t>();
+  for (; keys > 0 && reader.Ok() && std::ssize(definition.keyTexts) <= kMaxIndexes; --keys) {
     definition.keyTexts.push_back(ReadText(reader));
   }
   if (definition.kind == IndexKind::kXml) {
@@ -41,6 +46,10 @@ IndexDefinition ReadRecord(ByteReader& reader) {
     ReadText(reader);
   }
   return definition;
+}
+
+int64_t CountOf(const IndexDefinition& definition) {
+  return std::max<int64_t>(std::ssize(definition.keyTexts), 1);
 }
 
 std::u16string WithExtension(std::u16string_view tableFile, std::u16string_view extension) {
@@ -74,12 +83,24 @@ KeyText::KeyText(std::u16string_view text) : fieldName(text) {
   fieldName = text.substr(open + 1, close - open - 1);
 }
 
+bool AreTooMany(std::span<const IndexDefinition> definitions) {
+  int64_t count = 0;
+  for (const IndexDefinition& definition : definitions) count += CountOf(definition);
+  return count > kMaxIndexes;
+}
+
+HRESULT ReportTooManyIndexes() {
+  return ReportError(kErrNotSupported, FormatText(u"more than %d indexes on a table", kMaxIndexes));
+}
+
 std::vector<IndexDefinition> ParseIndexDefinitions(std::span<const uint8_t> bytes) {
   std::vector<IndexDefinition> definitions;
   ByteReader reader(bytes);
-  for (auto records = reader.Read<uint32_t>(); records > 0; --records) {
+  int64_t count = 0;
+  for (auto records = reader.Read<uint32_t>(); records > 0 && count <= kMaxIndexes; --records) {
     IndexDefinition definition = ReadRecord(reader);
     if (!reader.Ok()) break;
+    count += CountOf(definition);
     if (definition.kind != IndexKind::kXml) definitions.push_back(std::move(definition));
   }
   return definitions;
@@ -101,7 +122,8 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes) {
   bytes->clear();
-  if (File::ReadSnapshot(path, bytes) || File::MapLastError() == kFileNotFound) return S_OK;
+  if (File::ReadSnapshot(path, bytes, kMaxFileSize) || File::MapLastError() == kFileNotFound)
+    return S_OK;
   return ResultFromFileError(File::MapLastError());
 }
 

@@ -11,6 +11,8 @@
 //     u32, text   only in a record of kind 5
 //
 //   text:   u32 length in UTF-16 units; unless that is 0, the units and a zero unit
+//
+// A file with more than kMaxIndexes, or of more than 16 MB, counts as one that cannot be read.
 
 #pragma once
 
@@ -50,7 +52,15 @@ struct KeyText {
   std::u16string_view fieldName;
 };
 
-// The records that stand before the first damaged one.
+// No table has more indexes, or others could not read their definitions. An index over several
+// fields counts once for each. The few bytes for an index in a file from elsewhere would otherwise
+// cost a file here, and a part of every change of a row.
+inline constexpr int32_t kMaxIndexes = 1000;
+bool AreTooMany(std::span<const IndexDefinition> definitions);
+// kErrNotSupported, recorded with the limit.
+HRESULT ReportTooManyIndexes();
+
+// The records that stand before the first damaged one. Reading ends as soon as they are too many.
 std::vector<IndexDefinition> ParseIndexDefinitions(std::span<const uint8_t> bytes);
 // No bytes for no definitions.
 std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> definitions);

@@ -9,6 +9,7 @@
 #include "platform/guarded.h"
 #include "schema/index_set.h"
 #include "storage/indexes/factory.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
@@ -106,10 +107,22 @@ HRESULT IndexManager::ReadDefinitions() {
   }
   if (!m_isBound || stored != m_storedDefinitions || m_boundFields != m_table->TableFields()) {
     m_isBound = false;
+    std::vector<IndexDefinition> definitions = ParseIndexDefinitions(stored);
+    if (AreTooMany(definitions)) {
+      m_readResult = kErrFileIo;
+      stored.clear();
+      definitions.clear();
+    }
     m_storedDefinitions = std::move(stored);
-    Bind(ParseIndexDefinitions(m_storedDefinitions));
+    Bind(definitions);
   }
   return m_readResult;
+}
+
+HRESULT IndexManager::RequireDefinitions() {
+  if (SUCCEEDED(m_readResult) && m_isBound) return S_OK;
+  const HRESULT result = ReadDefinitions();
+  return FAILED(result) ? ReportError(result, m_definitionPath) : S_OK;
 }
 
 HRESULT IndexManager::WriteDefinitions(std::span<const IndexDefinition> definitions, bool force) {

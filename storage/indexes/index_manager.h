@@ -60,9 +60,7 @@ class IndexManager {
   HRESULT RefreshIndexes();
   // Reads the definitions again if that has failed. Until it succeeds, HasIndexes and
   // IsFieldIndexed may deny indexes that exist.
-  HRESULT RequireDefinitions() {
-    return FAILED(m_readResult) || !m_isBound ? ReadDefinitions() : S_OK;
-  }
+  HRESULT RequireDefinitions();
   // Builds the lost indexes and marks all. Costs nothing after the first call under a lock. After
   // a failure the rows must not be changed.
   HRESULT BeginRowChanges();

@@ -71,6 +71,7 @@ HRESULT IndexManager::PrepareRename(std::u16string_view oldName, std::u16string_
 }
 
 HRESULT IndexManager::ReplaceDefinitions(std::span<const IndexDefinition> definitions) {
+  if (AreTooMany(definitions)) return ReportTooManyIndexes();
   const auto before = FilesOf(m_definitionPath, ParseIndexDefinitions(m_storedDefinitions));
   const auto after = FilesOf(m_definitionPath, definitions);
   CloseIndexes();

@@ -131,7 +131,9 @@ HRESULT StandardDatafile::RefreshForReading() {
   if (!IsOpen() || m_isWriting) return Refresh();
   if (m_watch.IsUnchanged(m_files.Main().GetDescriptor())) {
     // A failed reading of the definitions must not be kept, or no query would use an index again.
-    return m_indexManager ? m_indexManager->RequireDefinitions() : S_OK;
+    const ErrorSilencer silencer;
+    if (m_indexManager) m_indexManager->RequireDefinitions();
+    return S_OK;
   }
   RETURN_IF_FAILED(ReadState());
   // Only now, since the row file may be another one than before.
@@ -170,7 +172,9 @@ HRESULT StandardDatafile::ReadState() {
   }
   if (!filesFitLayout) CloseFiles();
   RETURN_IF_FAILED(result);
-  return m_indexManager ? m_indexManager->RefreshIndexes() : S_OK;
+  // The rows can be read without their indexes. A change needs them, and so does WriteScope.
+  if (m_indexManager) m_indexManager->RefreshIndexes();
+  return S_OK;
 }
 
 bool StandardDatafile::MayWrite() {

@@ -255,10 +255,11 @@ bool File::ReadAt(int64_t offset, void* buffer, size_t size, size_t* bytesRead) 
   return Report(ok && (bytesRead != nullptr || count == size) ? kFileOk : kFileReadFailed);
 }
 
-bool File::ReadAll(std::vector<uint8_t>* bytes) {
+bool File::ReadAll(std::vector<uint8_t>* bytes, int64_t maxSize) {
   int64_t size = 0;
   if (!IsOpen()) return Report(kFileNotOpen);
   if (!GetSize(&size)) return false;
+  if (size > maxSize) return Report(kFileReadFailed);
   bytes->resize(size);
   return ReadAt(0, bytes->data(), bytes->size());
 }
@@ -377,11 +378,11 @@ bool File::IsReadOnly(std::u16string_view name) {
          (status.stx_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
 }
 
-bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes) {
+bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes, int64_t maxSize) {
   File file;
   file.m_handle.descriptor = OpenQuietly(name);
   if (!file.IsOpen()) ExplainLink(name);
-  return file.IsOpen() && (file.ReadAll(bytes) || Succeeds(EIO));
+  return file.IsOpen() && (file.ReadAll(bytes, maxSize) || Succeeds(EIO));
 }
 
 bool File::Delete(std::u16string_view name) {

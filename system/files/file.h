@@ -88,8 +88,9 @@ class File {
   bool WriteAt(int64_t offset, std::span<const uint8_t> bytes) {
     return WriteAt(offset, bytes.data(), bytes.size());
   }
-  // The whole file.
-  bool ReadAll(std::vector<uint8_t>* bytes);
+  // The whole file. One that is longer than `maxSize` counts as unreadable (kFileReadFailed): it
+  // may be a hole that takes no space on the disk, and would take as much memory as it is long.
+  bool ReadAll(std::vector<uint8_t>* bytes, int64_t maxSize = INT64_MAX);
 
   // Also works on a closed File.
   bool GetSize(int64_t* size);
@@ -131,7 +132,8 @@ class File {
   static bool IsReadOnly(std::u16string_view name);
   // Reads a whole file without counting as an opener, at a third of the cost. Only for files that
   // are never deleted or moved on the strength of having no opener.
-  static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes);
+  static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes,
+                           int64_t maxSize = INT64_MAX);
   // Refuses open and read-only files. Removes a symbolic link itself.
   static bool Delete(std::u16string_view name);
   // Delete that ignores holders. They keep the file, and IsCurrent tells them that it is gone.

@@ -9,8 +9,11 @@
 #include <fstream>
 
 #include "platform/file_sharing.h"
+#include "platform/unicode.h"
+#include "storage/indexes/definitions.h"
 #include "tests/api/sample_datasets.h"
 #include "tests/api/vault_fixture.h"
+#include "tests/support/file_bytes.h"
 
 namespace TabrinxAPI {
 namespace {
@@ -60,6 +63,32 @@ TEST_F(StrangersTest, ALinkInACartovaultShowsNothingOfOthers) {
   TakeErrors();
   EXPECT_NE(m_vault.OpenTable(L"T", table), kOk);
   EXPECT_THAT(TakeErrors(), HasSubstr(rowFile.wstring() + L" is a symbolic link"));
+}
+
+// Each costs a few bytes there, and would cost a file here.
+TEST_F(StrangersTest, ATableWithThousandsOfIndexesCanOnlyBeRead) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO T (A) VALUES (7)");
+  CloseCartovault(m_vault);
+  std::vector<tabrinx::IndexDefinition> indexes;
+  for (int i = 0; i < 5000; ++i) {
+    const std::string name = "i" + std::to_string(i);
+    indexes.push_back({tabrinx::FromUtf8(name), tabrinx::IndexKind::kAttribute, false, {u"A"}});
+  }
+  const fs::path list = RowFile().replace_extension("kvtindexes");
+  tabrinx::SaveFile(list, tabrinx::SerializeIndexDefinitions(indexes));
+
+  Reopen();
+  Table table;
+  ASSERT_EQ(m_vault.OpenTable(L"T", table), kOk);
+  TakeErrors();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Select(L"SELECT A FROM T WHERE A = 7"), Lines{L"7"});
+  EXPECT_EQ(TakeErrors(), L"");
+  for (const wchar_t* change : {L"INSERT INTO T (A) VALUES (8)", L"CREATE INDEX ByA ON T (A)"}) {
+    EXPECT_NE(Execute(m_vault, change), kOk);
+    EXPECT_THAT(TakeErrors(), HasSubstr(list.filename().wstring()));
+  }
+  EXPECT_EQ(Select(L"SELECT A FROM T WHERE A > 6"), Lines{L"7"});
 }
 
 TEST_F(StrangersTest, AReaderCannotHangTheOwner) {

@@ -15,6 +15,7 @@
 #include "storage/numbered_name.h"
 #include "system/references/unknown_coordinate_system.h"
 #include "system/result_codes.h"
+#include "system/text/text_format.h"
 #include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 
@@ -268,6 +269,34 @@ TEST_F(IndexManagerTest, TwoIndexesOnOneFieldLiveApart) {
   EXPECT_EQ(Largest(m_manager, u"LOWER(name)"), "rowc");
   ASSERT_EQ(m_manager.DeleteIndex(MakeIndex(u"lower", {})), S_OK);
   EXPECT_THAT(Files(), UnorderedElementsAre("kvtindexes", "second.atx"));
+}
+
+TEST_F(IndexManagerTest, ATableHasNoMoreIndexesThanOthersCanRead) {
+  std::vector<IndexDefinition> definitions;
+  for (int32_t i = 0; i < kMaxIndexes; ++i) {
+    definitions.push_back({FormatText(u"i%d", i), IndexKind::kAttribute, false, {u"A"}});
+  }
+  SaveDefinitions(definitions);
+  EXPECT_EQ(std::ssize(Describe(m_manager)), kMaxIndexes);
+  EXPECT_EQ(Create(u"one more", {u"B"}), kErrNotSupported);
+  // For a time, the indexes of a renamed field stand there twice.
+  EXPECT_EQ(m_manager.PrepareRename(u"A", u"C"), kErrNotSupported);
+  EXPECT_THAT(Files(), ElementsAre("kvtindexes"));
+
+  definitions.push_back({u"one more", IndexKind::kAttribute, false, {u"B"}});
+  SaveFile(m_definitionFile, SerializeIndexDefinitions(definitions));
+  EXPECT_TRUE(FAILED(m_manager.RefreshIndexes()));
+  EXPECT_THAT(Describe(m_manager), IsEmpty());
+  EXPECT_TRUE(FAILED(m_manager.BeginRowChanges()));
+  definitions.resize(2);
+  SaveDefinitions(definitions);
+  EXPECT_EQ(m_manager.BeginRowChanges(), S_OK);
+}
+
+TEST_F(IndexManagerTest, AHoleForADefinitionFileTakesNoMemory) {
+  SaveFile(m_definitionFile, {});
+  std::filesystem::resize_file(m_definitionFile, (16 << 20) + 1);
+  EXPECT_TRUE(FAILED(m_manager.RefreshIndexes()));
 }
 
 TEST_F(IndexManagerTest, UnusableDefinitionsArePassedOver) {
