@@ -14,14 +14,17 @@
 //     idx_storage name=              the older layout; named as the "storage" of an index
 //       path
 //
-// A double is "0x" and the 16 hexadecimal digits of its bits.
+// A double is "0x" and the 16 hexadecimal digits of its bits. A document of more than 16 MB is
+// refused.
 
 #include "cdfutilitylib/table/table_metadata.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdio>
 
 #include "cdfutilitylib/format/error.h"
+#include "storage/indexes/definitions.h"
 #include "storage/numbered_name.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/replace_file.h"
@@ -29,6 +32,8 @@
 
 namespace tabrinx {
 namespace {
+
+constexpr int64_t kMaxDocumentSize = 16 << 20;
 
 std::u16string NameOf(const xmlNode* element) {
   const xmlAttr* name = xmlHasProp(element, ToXmlChars("name"));
@@ -70,7 +75,7 @@ TableMetadata::TableMetadata(const Path& path)
     : m_path(FindFileIgnoringCase(path)), m_file(m_path) {
   std::vector<uint8_t> bytes;
   if (!m_file.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting) ||
-      !m_file.ReadAll(&bytes)) {
+      !m_file.ReadAll(&bytes, kMaxDocumentSize)) {
     cdf::ThrowError("cannot read " + ToUtf8(m_path.Text()));
   }
   m_document =
@@ -137,7 +142,10 @@ xmlNode* TableMetadata::StorageOf(const xmlNode* index) const {
 
 std::vector<IndexEntry> TableMetadata::GetIndexes() const {
   std::vector<IndexEntry> indexes;
-  for (const xmlNode* element : IndexElements()) {
+  const std::vector<xmlNode*> elements = IndexElements();
+  const auto storageCount = std::ssize(FindChildren(m_schema, "idx_storage"));
+  if (std::max(std::ssize(elements), storageCount) > kMaxIndexes) return indexes;
+  for (const xmlNode* element : elements) {
     IndexEntry& index = indexes.emplace_back();
     index.name = NameOf(element);
     if (element->parent == m_table) {
@@ -154,6 +162,7 @@ std::vector<IndexEntry> TableMetadata::GetIndexes() const {
 
 HRESULT TableMetadata::AddIndex(const IndexEntry& index, cdf::CdfFieldType firstKeyType,
                                 bool isFormat9x0) {
+  if (std::ssize(IndexElements()) >= kMaxIndexes) return ReportTooManyIndexes();
   xmlNode* list = FindChild(m_table, "indices");
   // The new element would hide entries of the older layout.
   if (list == nullptr && !isFormat9x0 && IndexElements().empty()) {

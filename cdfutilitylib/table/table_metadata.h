@@ -50,11 +50,12 @@ class TableMetadata {
   std::optional<double> GetSpatialIndexGridSize(int32_t level) const;
   // A bound of the domain, a tolerance or a resolution, by the name of its element.
   std::optional<double> GetDouble(std::string_view name) const;
+  // None where there are more than kMaxIndexes.
   std::vector<IndexEntry> GetIndexes() const;
 
   void SetGuid(const GUID& guid);
-  // E_INVALIDARG for several fields where the document lists its indexes in the older layout.
-  // Throws an XmlException for a text that XML cannot hold.
+  // Refuses to exceed kMaxIndexes. E_INVALIDARG for several fields where the document lists its
+  // indexes in the older layout. Throws an XmlException for a text that XML cannot hold.
   HRESULT AddIndex(const IndexEntry& index, cdf::CdfFieldType firstKeyType, bool isFormat9x0);
   // The first one of exactly that name.
   void RemoveIndex(TextView name);

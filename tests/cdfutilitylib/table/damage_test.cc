@@ -81,6 +81,15 @@ TEST_P(DamageTest, AValueThatDoesNotFitFailsItsRow) {
   EXPECT_EQ(EachRow("SELECT V FROM Days"), "!;3/1/2023;");
 }
 
+TEST_P(DamageTest, AHoleForADocumentTakesNoMemory) {
+  MakeTwins(6, 2);
+  std::filesystem::resize_file(m_packed.document, 1 << 30);
+  const int64_t before = PeakMemory();
+  DatafilePtr table;
+  EXPECT_TRUE(FAILED(OpenDatafile(&m_catalog, u"Packed", OpenMode::kReadOnly, &table)));
+  EXPECT_LT(PeakMemory() - before, int64_t{512} << 20);
+}
+
 TEST_P(DamageTest, BadObjectIdsAreDamage) {
   Install(u"Holes", CdfFieldType::kObjectId, ColumnOf<int32_t>({5, std::nullopt, -3, 6}));
   EXPECT_EQ(EachRow("SELECT V FROM Holes"), "5;!;!;6;");
