@@ -27,9 +27,17 @@ class Cursor final : public SessionMember {
   std::shared_ptr<const RowBuffer> m_buffer;
 };
 
-// Runs one statement and hands a SELECT to `rows`, which must be closed. With `filter`, a SELECT
-// finds only rows whose envelopes meet it. Needs the folder's mutex.
+// What the statement of a search is held to, whatever the caller's texts make of it.
+struct SearchScope {
+  // Its FROM names this table. Subqueries may name others.
+  std::u16string_view table;
+  // It finds only rows whose envelopes meet this, unless it is empty.
+  const TabrinxAPI::Envelope& envelope;
+};
+
+// Runs one statement and hands a SELECT to `rows`, which must be closed. `scope` is given for a
+// search of one table, else null. Needs the folder's mutex.
 HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
-                     const TabrinxAPI::Envelope* filter, TabrinxAPI::EnumRows& rows);
+                     const SearchScope* scope, TabrinxAPI::EnumRows& rows);
 
 }  // namespace tabrinx

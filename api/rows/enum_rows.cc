@@ -2,6 +2,7 @@
 #include "api/values/conversions.h"
 #include "catalog/datasets/extended_catalog.h"
 #include "sql/commands/select_command.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 
@@ -28,7 +29,7 @@ void Cursor::FreeLocksOn(const Datafile& deletedTable) {
 }
 
 HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
-                     const TabrinxAPI::Envelope* filter, TabrinxAPI::EnumRows& rows) {
+                     const SearchScope* scope, TabrinxAPI::EnumRows& rows) {
   std::unique_ptr<SqlCommand> command;
   RETURN_IF_FAILED(SqlCommand::Create(&session->Catalog(), sql, &command));
   if (command->AsSelect() == nullptr) return command->Execute();
@@ -36,9 +37,15 @@ HRESULT RunStatement(const std::shared_ptr<Session>& session, TextView sql,
   std::unique_ptr<SqlSelectCommand> select(command.release()->AsSelect());
   select->FreeBothLocksAtEndOfRows();
   RETURN_IF_FAILED(select->Open());
-  if (filter != nullptr && !filter->IsEmpty()) {
-    select->GetQueryContext().m_spatialPredicate.SetEnvelopeFilter(
-        {filter->xMin, filter->yMin, filter->xMax, filter->yMax});
+  if (scope != nullptr) {
+    if (!EqualsNoCase(select->GetDatafile()->GetName(), scope->table)) {
+      return ReportError(kErrInvalidSql, sql);
+    }
+    const TabrinxAPI::Envelope& box = scope->envelope;
+    if (!box.IsEmpty()) {
+      select->GetQueryContext().m_spatialPredicate.SetEnvelopeFilter(
+          {box.xMin, box.yMin, box.xMax, box.yMax});
+    }
   }
   auto buffer = std::make_shared<RowBuffer>(*select->GetDatafile(), select->GetResultColumns(),
                                             select->GetFieldValues());

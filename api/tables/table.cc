@@ -35,8 +35,9 @@ int Table::Search(const std::wstring& subFields, const std::wstring& whereClause
   RETURN_IF_FAILED(TestSetup(m_binding));
   rows.Close();  // outside this folder's mutex: the cursor may belong to another
   return WhenSetup(m_binding, [&](const TableBinding& bound) {
-    return RunStatement(bound.GetSession(),
-                        SelectText(subFields, bound.Table().GetName(), whereClause), &envelope,
+    const std::u16string_view table = bound.Table().GetName();
+    const SearchScope scope{table, envelope};
+    return RunStatement(bound.GetSession(), SelectText(subFields, table, whereClause), &scope,
                         rows);
   });
 }

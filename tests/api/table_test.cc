@@ -267,6 +267,18 @@ TEST_F(TableTest, TakesOnlyItsOwnRows) {
   EXPECT_EQ(m_table.Insert(m_row), kOk);
 }
 
+TEST_F(TableTest, ASearchAnswersFromNoOtherTable) {
+  Make(L"A INTEGER");
+  Run(L"INSERT INTO T (A) VALUES (7)");
+  Run(L"CREATE TABLE Salaries (ID OBJECTID, Pay INTEGER)");
+  Run(L"INSERT INTO Salaries (Pay) VALUES (7)");
+  for (const Envelope& box : {Envelope(), Envelope(0, 1, 0, 1)}) {
+    EXPECT_EQ(m_table.Search(L"Pay FROM Salaries;", L"", box, true, m_rows), kInvalidSql);
+  }
+  EXPECT_EQ(m_table.Search(L"*", L"A IN (SELECT Pay FROM Salaries)", true, m_rows), kOk);
+  EXPECT_EQ(ReadAll(m_rows), Lines{L"1|7"});
+}
+
 TEST_F(TableTest, RowsChangeUnderAnOpenCursor) {
   Make(L"A INTEGER");
   Run(L"CREATE INDEX ByA ON T (A)");
