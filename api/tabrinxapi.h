@@ -798,7 +798,8 @@ class TABRINX_EXPORT Table {
 
   // Runs "SELECT <subFields> FROM <this table> WHERE <whereClause>". `subFields` is "*" or a list
   // of columns; `whereClause` may be empty and may end in ORDER BY. Both are SQL as they stand: in
-  // a text that you put between single quotes, double each single quote. `recycling` is not used.
+  // a text that you put between single quotes, double each single quote. A text that makes another
+  // table the one that is searched gives kInvalidSql. `recycling` is not used.
   int Search(const std::wstring& subFields, const std::wstring& whereClause, bool recycling,
              EnumRows& rows);
   // Searches only among the rows whose shapes have envelopes that meet `envelope`, unless that is
@@ -893,7 +894,7 @@ class TABRINX_EXPORT Table {
   // Builds an index from an Index element, or from an IndexDef that names exactly one field (else
   // kFieldNotFound). A name that is taken gets a number, and an empty one is made from the fields.
   // The object id, global id and geometry fields take one index each: a second adds nothing. A blob
-  // field takes none (kUnexpected).
+  // field takes none (kUnexpected), and a table no more than 1,000 (kNotSupported).
   int AddIndex(const std::string& indexDefinition);
   int AddIndex(const IndexDef& index);
   // kIndexNotFound for an unknown name.

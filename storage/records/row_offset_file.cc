@@ -19,7 +19,7 @@
 // As a rule nobody waits for the disk meanwhile. A power cut can leave neither bitmap, which then
 // follows from the number of blocks, as no block is missing between others. Where one is, the
 // staged bitmap is on the disk before the block is written, and the block before the header counts
-// it. There 16 blocks come at once.
+// it. There several come at once: twice as many as the last time, if those are all in use.
 
 #include <algorithm>
 #include <array>
@@ -38,8 +38,7 @@ constexpr int64_t kWordSize = sizeof(uint32_t);
 constexpr uint32_t kMaxBlocks = 1 << 21;
 // Of a bitmap for all object ids, with room for spare words.
 constexpr int64_t kMaxBitmapSize = kMaxBlocks / 4;
-// Where adding a block waits for the disk, so many come at once.
-constexpr int32_t kBlocksForWait = 16;
+constexpr int32_t kMaxBlocksAtOnce = 64;
 
 bool HasGaps(const BitSet& blocks) { return blocks.GetSetCount() != blocks.GetSize(); }
 
@@ -128,8 +127,7 @@ bool RowOffsetIndex::Open(const Path& path, SubfileMode mode, FileShare share) {
 }
 
 void RowOffsetIndex::Close() {
-  m_mapping.Unmap();
-  m_entryWrites = 0;
+  StopMapping();
   m_file.Close();
   DropCache();
   m_blocks = {};
@@ -138,8 +136,7 @@ void RowOffsetIndex::Close() {
 }
 
 bool RowOffsetIndex::Reload(int32_t offsetWidth) {
-  m_mapping.Unmap();
-  m_entryWrites = 0;
+  StopMapping();
   HideRows({});
   m_offsetWidth = offsetWidth;
   m_entryCount = 0;
@@ -177,7 +174,8 @@ bool RowOffsetIndex::ReadLayout() {
   }
 
   int64_t end = 0;
-  std::optional<BitSet> blocks = ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, &end);
+  std::optional<BitSet> blocks =
+      ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, /*mostAdded=*/0, &end);
   m_bitmapDisplaced = !blocks || m_mayBeTorn;
   if (blocks) {
     m_blocks = std::move(*blocks);
@@ -190,8 +188,9 @@ bool RowOffsetIndex::ReadLayout() {
   return (m_storedEntryCount >= 0 && m_storedEntryCount <= slots) || Fail(kFileReadFailed);
 }
 
-// Nothing unless a whole bitmap with `blockCount` set bits lies there.
-std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCount, int64_t* end) {
+// Nothing unless a whole bitmap lies there, with `blockCount` set bits or up to `mostAdded` more.
+std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCount,
+                                                 int32_t mostAdded, int64_t* end) {
   std::array<uint8_t, kBitmapHeaderSize> header;
   if (!m_file.ReadAt(place, header.data(), header.size())) return std::nullopt;
   ByteReader reader(header);
@@ -200,8 +199,8 @@ std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCou
   raw.bitCount = reader.Read<int32_t>();
   raw.setCount = reader.Read<int32_t>();
   *end = place + kBitmapHeaderSize + storedWords * kWordSize;
-  if (static_cast<uint32_t>(raw.bitCount) > kMaxBlocks || raw.setCount != blockCount ||
-      *end > m_fileSize) {
+  if (static_cast<uint32_t>(raw.bitCount) > kMaxBlocks || raw.setCount < blockCount ||
+      raw.setCount > blockCount + mostAdded || *end > m_fileSize) {
     return std::nullopt;
   }
 
@@ -215,7 +214,7 @@ std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCou
     raw.words = words.data();
   }
   BitSet blocks(raw);
-  if (blocks.GetSetCount() != blockCount) return std::nullopt;
+  if (blocks.GetSetCount() != raw.setCount) return std::nullopt;
   return blocks;
 }
 
@@ -229,16 +228,20 @@ bool RowOffsetIndex::ReadStagedBitmap(int32_t blockCount) {
 
 bool RowOffsetIndex::FindStagedBitmap(int32_t blockCount, bool endsFile) {
   const int64_t first = PlaceOfOrdinal(blockCount + 1);
-  const int64_t last = std::min(m_fileSize - kBitmapHeaderSize, first + kMaxBitmapSize);
+  const int64_t last =
+      std::min(m_fileSize - kBitmapHeaderSize,
+               PlaceOfOrdinal(int64_t{blockCount} + kMaxBlocksAtOnce + 1) + kMaxBitmapSize);
   for (int64_t place = first; place <= last; place += BytesPerBlock()) {
-    for (const int32_t added : {1, kBlocksForWait}) {
-      int64_t end = 0;
-      std::optional<BitSet> staged = ReadBitmap(place, blockCount + added, &end);
-      if (!staged || (endsFile && end != m_fileSize)) continue;
-      m_blocks = std::move(*staged);
-      m_blocks.SetSize(std::max(m_blocks.GetSize() - added, 0));
-      return m_blocks.GetSetCount() == blockCount;
+    int64_t end = 0;
+    std::optional<BitSet> staged = ReadBitmap(place, blockCount + 1, kMaxBlocksAtOnce - 1, &end);
+    if (!staged || (endsFile && end != m_fileSize)) continue;
+    int32_t firstNew = staged->GetSize();
+    for (int32_t added = staged->GetSetCount() - blockCount; added > 0; --added) {
+      firstNew = staged->PrevSetBit(firstNew);
     }
+    m_blocks = std::move(*staged);
+    m_blocks.SetSize(firstNew);
+    return true;
   }
   return false;
 }
@@ -256,8 +259,7 @@ bool RowOffsetIndex::WriteCounts(File& file, int32_t blockCount, int32_t entryCo
 }
 
 bool RowOffsetIndex::WriteHeader() {
-  m_mapping.Unmap();
-  m_entryWrites = 0;
+  StopMapping();
   m_trimmedFrom.reset();
   if (m_bitmapDisplaced) return Rewrite(m_blocks);
   return m_entryCount == m_storedEntryCount ||
@@ -271,8 +273,12 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
   if (block != blocks.GetSize() - 1) return Rewrite(blocks);
   // After a power cut, only bitmaps without gaps can be derived, and told from entries.
   const bool waits = !m_isExpendable && (HasGaps(m_blocks) || HasGaps(blocks));
-  const bool hasRoom = blocks.GetSize() + kBlocksForWait <= int64_t{kMaxBlocks};
-  if (waits && hasRoom) blocks.Grow(kBlocksForWait - 1, /*setNew=*/true);
+  if (waits) {
+    const bool goesOn = block == m_blocks.GetSize();
+    m_blocksAtOnce = goesOn ? std::min(2 * m_blocksAtOnce, kMaxBlocksAtOnce) : 1;
+    const int64_t room = int64_t{kMaxBlocks} - blocks.GetSize();
+    blocks.Grow(static_cast<int32_t>(std::min<int64_t>(m_blocksAtOnce - 1, room)), /*setNew=*/true);
+  }
   return AppendBlocks(blocks, waits);
 }
 
@@ -326,7 +332,7 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
     return false;
   }
 
-  m_mapping.Unmap();
+  StopMapping();
   DropCache();
   m_hiddenRows.clear();
   m_blocks = blocks;
@@ -360,7 +366,10 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
       StoreOffset(entries.data() + OffsetInBlock(changed.objectId), m_offsetWidth,
                   changed.position);
     }
-    if (!copy.WriteAt(PlaceOfOrdinal(ordinal++), entries)) return Fail(copy.GetErrorCode());
+    // A file from elsewhere may be one big hole, which is not to be filled.
+    const int64_t place = PlaceOfOrdinal(ordinal++);
+    if (std::ranges::all_of(entries, [](uint8_t byte) { return byte == 0; })) continue;
+    if (!copy.WriteAt(place, entries)) return Fail(copy.GetErrorCode());
   }
   if (!copy.WriteAt(PlaceOfOrdinal(ordinal), EncodeBitmap(blocks))) {
     return Fail(copy.GetErrorCode());

@@ -212,15 +212,41 @@ bool RowOffsetIndex::SetEntryInPlace(Entry entry) {
   return StoreEntry(PlaceOfBlock(block) + OffsetInBlock(objectId), position);
 }
 
+void RowOffsetIndex::StopMapping() {
+  m_mapping.Unmap();
+  m_filledStretches.clear();
+  m_entryWrites = 0;
+}
+
+// Gives disk space to the holes that a copying program may have left where the entry is to be
+// stored. The whole file may be a hole, and much longer than the disk. What is appended while the
+// file is mapped has its space already.
+bool RowOffsetIndex::FillStretch(int64_t place) {
+  const int64_t begin = StretchOf(place) * kStretchSize;
+  // The eight bytes can reach into the next stretch.
+  const int64_t end = std::min<int64_t>(begin + kStretchSize + sizeof(uint64_t), m_fileSize);
+  return Check(m_file.Reserve(begin, end - begin));
+}
+
+// Maps the whole file, with room to grow, and notes that the stretch has its disk space.
+bool RowOffsetIndex::MapStretch(int64_t place) {
+  if (!m_mapping.Covers(place, sizeof(uint64_t))) {
+    const int64_t length = 2 * m_fileSize;
+    if (!m_mapping.Map(m_file.GetDescriptor(), 0, length)) return false;
+    m_filledStretches.assign(StretchOf(length) + 1, false);
+  }
+  m_filledStretches[StretchOf(place)] = true;
+  return true;
+}
+
 bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {
   // The bitmap follows the last entry, so the eight bytes are always there.
-  bool mapped = m_mapping.Covers(place, sizeof(uint64_t));
+  bool mapped = m_mapping.Covers(place, sizeof(uint64_t)) && m_filledStretches[StretchOf(place)];
   const bool canTear = !IsWrittenAtomically(place, m_offsetWidth);
   if (!mapped && (++m_entryWrites > kWritesBeforeMapping || canTear)) {
-    // Reserving fills the holes that a copying program may have left. The mapping has room to grow.
-    const bool reserved = Check(m_file.Reserve(0, m_fileSize));
+    const bool reserved = FillStretch(place);
     if (!reserved && canTear) return false;
-    mapped = reserved && m_mapping.Map(m_file.GetDescriptor(), 0, 2 * m_fileSize);
+    mapped = reserved && MapStretch(place);
     if (!mapped) m_entryWrites = 0;
   }
   if (mapped) {

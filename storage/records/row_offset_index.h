@@ -74,6 +74,7 @@ class RowOffsetIndex {
   static constexpr int32_t kNoBlock = BitSet::kNone;
   // Random look-ups in a table of a million rows find every block in memory.
   static constexpr int32_t kCacheSlots = 1024;
+  static constexpr int64_t kStretchSize = 256 * 1024;
 
   struct CachedBlock {
     int32_t number = kNoBlock;
@@ -112,6 +113,10 @@ class RowOffsetIndex {
   void ClearHiddenRows(int32_t block, uint8_t* entries) const;
   bool CanTearInPowerCut(int32_t objectId) const;
   bool StoreEntry(int64_t place, int64_t position);
+  static size_t StretchOf(int64_t place) { return place / kStretchSize; }
+  bool FillStretch(int64_t place);
+  bool MapStretch(int64_t place);
+  void StopMapping();
 
   // row_offset_file.cc: the header, the bitmap and the places of the blocks.
   bool Create(const Path& path, FileDisposition disposition, int32_t offsetWidth);
@@ -145,7 +150,8 @@ class RowOffsetIndex {
   bool ReadBlock(int64_t ordinal, uint8_t* entries);
   void DropOldBitmap(int64_t ordinal, std::span<uint8_t> entries) const;
   bool ReadLayout();
-  std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int64_t* end);
+  std::optional<BitSet> ReadBitmap(int64_t place, int32_t blockCount, int32_t mostAdded,
+                                   int64_t* end);
   bool ReadStagedBitmap(int32_t blockCount);
   bool FindStagedBitmap(int32_t blockCount, bool endsFile);
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
@@ -184,7 +190,12 @@ class RowOffsetIndex {
   int32_t m_currentBlock = kNoBlock;
   const uint8_t* m_currentEntries = nullptr;  // null for an absent block
 
+  // How many blocks came with the last one for which the disk was waited for.
+  int32_t m_blocksAtOnce = 1;
+
   FileMapping m_mapping;
+  // Those of the mapped file that are known to have disk space.
+  std::vector<bool> m_filledStretches;
   int64_t m_entryWrites = 0;
 
   std::set<int32_t> m_reserved;

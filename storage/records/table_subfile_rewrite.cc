@@ -111,6 +111,9 @@ bool TableSubfile::Compact() {
 }
 
 bool TableSubfile::CopyTo(TableSubfile& copy) {
+  // A power cut can have left a record under two ids. In a file from elsewhere it may have
+  // thousands, and the copy would fill the disk.
+  const int64_t maxSize = 2 * m_records.GetSize();
   if (m_header.tableHeaderPosition != 0) {
     std::vector<uint8_t> tableHeader;
     if (!ReadTableHeader(&tableHeader)) return false;
@@ -122,6 +125,7 @@ bool TableSubfile::CopyTo(TableSubfile& copy) {
     // A row that cannot be read must not pass for deleted: it may be readable tomorrow.
     std::span<const uint8_t> record;
     if (!ViewRecord(objectId, &record)) return Fail(kFileReadFailed);
+    if (copy.m_header.fileSize + std::ssize(record) > maxSize) return Fail(kFileReadFailed);
     if (!copy.WriteNewRecord(objectId, record)) return Fail(copy.GetLastError());
   }
 }

@@ -317,7 +317,13 @@ TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
   EXPECT_FALSE(copiesBlocks(Perform({{kInsertAtKey, 5000}, {kDelete, 3}, {kInsertAtKey, 6200}})));
   EXPECT_THAT(Describe(Perform({{kInsertAtKey, 25000}})),
               ElementsAre("write", "sync .kvttablx", "write", "sync .kvttablx", "write"));
-  EXPECT_THAT(Describe(Perform({{kInsertAtKey, 26000}})), ElementsAre("write"));
+  // The more of them follow each other, the more come at once.
+  int waits = 0;
+  for (int32_t id = 26000; id < 26000 + 100 * 1024; id += 1024) {
+    const std::vector<std::string> calls = Describe(Perform({{kInsertAtKey, id}}));
+    waits += std::ranges::count(calls, "sync .kvttablx");
+  }
+  EXPECT_EQ(waits, 2 * 6);
   EXPECT_FALSE(copiesBlocks(Perform({{kCompact}})));
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -521,6 +522,65 @@ TEST_F(TableSubfileTest, FindsTheStagedBitmapWhenTheNewBlockHasOverwrittenTheOld
     ASSERT_TRUE(m_table.Open(eReadWrite));
     Put(firstId + 1025, Filled(4, 3));
     m_table.Close();
+    ExpectRowsOnDisk();
+  }
+}
+
+// An archive can hold a file of a gigabyte in a few bytes.
+TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
+  constexpr int32_t kBlocks = 20000;
+  constexpr int32_t kInTwoPages = 1636;
+  Put(1, Filled(4, 1));
+  Put(kInTwoPages, Filled(4, 1));
+  m_table.Close();
+  const Rows rows = m_rows;
+  const Bytes data = Load(kData);
+  Bytes offsets = Load(kOffsets);
+  offsets.resize(16 + 2 * kBlockSize);
+  StoreLittleEndian<int32_t>(&offsets[4], kBlocks);
+  // The second is as a writer leaves it that dies while it adds a block, and is written anew.
+  for (const int32_t staged : {0, 1}) {
+    Bytes bitmap(16);
+    StoreLittleEndian<int32_t>(&bitmap[4], kBlocks + staged);
+    StoreLittleEndian<int32_t>(&bitmap[8], kBlocks + staged);
+    Save(kData, data);
+    Save(kOffsets, offsets);
+    std::filesystem::resize_file(m_folder.Narrow(kOffsets), 16 + (kBlocks + staged) * kBlockSize);
+    std::ofstream(m_folder.Narrow(kOffsets), std::ios::app)
+        .write(reinterpret_cast<const char*>(bitmap.data()), std::ssize(bitmap));
+
+    m_rows = rows;
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    Put(kInTwoPages, Filled(100, 2));
+    for (int32_t id = 1; id <= 100; ++id) Put(id, Filled(4, 3));
+    m_table.Close();
+    ExpectRowsOnDisk();
+    struct stat status;
+    ASSERT_EQ(stat(m_folder.Narrow(kOffsets).c_str(), &status), 0);
+    EXPECT_GT(status.st_size, int64_t{kBlocks} * kBlockSize);
+    EXPECT_LT(status.st_blocks * 512, 1 << 20);
+  }
+}
+
+TEST_F(TableSubfileTest, CompactingMakesNoLongFileOfOneRecordUnderManyIds) {
+  for (int32_t id = 1; id <= 10; ++id) Put(id, Filled(id == 1 ? 10000 : 10, id));
+  Remove(10);
+  const auto position = static_cast<int32_t>(PositionOf(1));
+  m_table.Close();
+  const Bytes data = Load(kData);
+  Bytes offsets = Load(kOffsets);
+  for (int32_t id = 2; id <= 3; ++id) {
+    // A power cut can leave a record under two ids, and none under more.
+    const bool isHonest = id == 2;
+    StoreLittleEndian<int32_t>(&offsets[16 + 5 * (id - 1)], position);
+    m_rows[id] = m_rows[1];
+    Save(kData, data);
+    Save(kOffsets, offsets);
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    EXPECT_EQ(m_table.Compact(), isHonest);
+    EXPECT_EQ(m_table.GetLastError() == kFileReadFailed, !isHonest);
+    m_table.Close();
+    EXPECT_EQ(Load(kData) == data, !isHonest);
     ExpectRowsOnDisk();
   }
 }
