@@ -81,11 +81,14 @@ std::vector<Script> MakeScripts() {
         {kLoadOnlyOff},
         {kInsert, 31}},
        /*gridSize=*/0},
-      // Block 1 goes between two others, and the entry of row 1636 lies in two pages.
+      // Block 1 goes between two others, and the entry of row 1636 lies in two pages. Then two
+      // blocks and four are added at once.
       {"blocks",
        {{kInsertAtKey, 5000},
         {kInsertAtKey, 1636, 0, 10},
         {kUpdate, 1636, 1, 5000},
+        {kInsertAtKey, 6000},
+        {kInsertAtKey, 7200},
         {kDelete, 5000},
         {kQuery}}},
       {"addfield",
