@@ -260,6 +260,14 @@ int64_t FreeList::GetBlockCount() const {
   return count;
 }
 
+double FreeList::GetMaxSize() const {
+  double size = 0;
+  for (int i = 0; i < kCategoryCount; ++i) {
+    size += static_cast<double>(m_categories[i].blockCount) * kCategorySizes[i + 1];
+  }
+  return size;
+}
+
 std::vector<FreeBlock> FreeList::TakeAll() {
   std::vector<FreeBlock> blocks;
   if (m_state != State::kSound) return blocks;

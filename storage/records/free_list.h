@@ -49,6 +49,8 @@ class FreeList {
   // Takes a whole block of at least `size` bytes off the list, preferring a close fit.
   std::optional<FreeBlock> FindFreeBlock(int32_t size);
   int64_t GetBlockCount() const;
+  // All blocks together are no longer than this, and more than half as long.
+  double GetMaxSize() const;
   // Empties the list.
   std::vector<FreeBlock> TakeAll();
 

@@ -237,6 +237,16 @@ bool FreeSpace::IsWorthReleasing() const {
 
 bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxBlocksHeldBack; }
 
+int64_t FreeSpace::MuchSpace() const { return std::max(m_header.fileSize / 4, kMinSpaceHeldBack); }
+
+bool FreeSpace::HasLostMuch() const {
+  if (!m_list) return false;
+  // Pieces that are too short for the list lie between records.
+  const int64_t inShortPieces = int64_t{m_header.rowCount} * (kMinListedSize - 1);
+  const int64_t unlisted = m_header.freeSpace - m_heldBackSize - inShortPieces;
+  return unlisted - m_list->GetMaxSize() > MuchSpace();
+}
+
 void FreeSpace::ForgetHeldBack() {
   m_heldBackSize = 0;
   m_wantedSize = 0;

@@ -63,6 +63,11 @@ class FreeSpace {
   // Once the marks are on the disk, too.
   void ListMarked();
   void ForgetHeldBack();
+  // Whether a good part of the file is free, and neither held back nor listed. Needs the list; the
+  // first tells at once when that need not be opened.
+  bool CanHaveLostMuch() const { return m_header.freeSpace > MuchSpace(); }
+  bool HasLostMuch() const;
+  void ForgetList() { GetList().TakeAll(); }
 
   // The same in one step, where no entry on the disk leads to the space or comes to lead there
   // before the new record is on the disk.
@@ -75,6 +80,7 @@ class FreeSpace {
   struct Part;
 
   FreeList& GetList();
+  int64_t MuchSpace() const;
   bool IsFree(FreeBlock block);
   bool IsBlank(FreeBlock block);
   bool HasBlankPageStart(int64_t page);

@@ -26,7 +26,7 @@ bool TableSubfile::BeginChange() {
     if (!UpgradeVersion2()) return false;
   } else if (m_needsRepair) {
     if (!Repair()) return false;
-    HoldBackGaps();
+    if (!IsOpenElsewhere()) HoldBackGaps();
   }
   if (m_header.version >= FileHeader::kCurrentVersion && m_header.freeSpace > 0 &&
       !m_space.OpenList()) {
@@ -163,12 +163,11 @@ bool TableSubfile::DropLostRows() {
 // has just been freed. Only while nobody else has the file open: he may be holding back the same
 // space, and would later write his marks over the new rows. Failing here loses space and nothing
 // else.
-void TableSubfile::HoldBackGaps() {
+bool TableSubfile::HoldBackGaps() {
   constexpr size_t kMaxRuns = 1 << 20;
   constexpr int64_t kMaxBlockSize = 1 << 30;
-  if (m_header.version < FileHeader::kCurrentVersion || m_header.freeSpace == 0) return;
-  if (IsOpenElsewhere()) return;
-  Guarded([&] {
+  if (m_header.version < FileHeader::kCurrentVersion || m_header.freeSpace == 0) return false;
+  const HRESULT result = Guarded([&] {
     // Records that follow each other, as most do.
     struct Run {
       int64_t begin;
@@ -201,6 +200,20 @@ void TableSubfile::HoldBackGaps() {
     }
     return S_OK;
   });
+  return result == S_OK;
+}
+
+bool TableSubfile::FindLostSpace() {
+  if (!m_space.CanHaveLostMuch()) return true;
+  if (!BeginChange()) return false;
+  if (!m_space.HasLostMuch()) return true;
+  if (!MarkAsChanging()) return false;
+  // A killed writer may have given some of it up, with nobody waiting for his entries.
+  if (!m_records.Flush()) return FailInDataFile();
+  if (!m_offsets.Flush()) return FailInOffsetFile();
+  // What is listed lies in the gaps, too.
+  if (HoldBackGaps()) m_space.ForgetList();
+  return true;
 }
 
 // Until `visit(objectId, position)` returns false, which is a failure.

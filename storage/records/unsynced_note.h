@@ -47,6 +47,8 @@ class UnsyncedNote {
   // Counts this object as a writer, once. `files` are those whose sizes matter to a repair.
   Answer Join(std::span<const Path> files);
   bool IsJoined() const { return m_isJoined; }
+  // Whether no other writer is alive. Holds for as long as the files are locked.
+  bool IsOnlyWriter() const { return m_isJoined && !m_file.IsOpenElsewhere(); }
   // Join for one who has been told of a power cut, has repaired the files and has synced them, all
   // under their write lock.
   Answer AfterRepair(std::span<const Path> files);

@@ -103,6 +103,13 @@ bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
+HRESULT TableFiles::FindLostSpace() {
+  for (const auto& file : m_files) {
+    if (!file->FindLostSpace()) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
+
 HRESULT TableFiles::MarkHeldBack() {
   // To put back what a killed writer has half changed frees a record to which the entry on the disk
   // may still point. Marked before the new entry is there, it would take the row with it.

@@ -73,19 +73,20 @@ HRESULT StandardDatafile::LeaveNote(std::span<const int64_t> syncedSizes) {
 // The space must not be listed before its marks are on the disk, too: a power cut that took a
 // record from there would leave the old one in its place, and so another row's values. To wait for
 // that under the lock would keep others out, so the lock is taken for two moments. When it is
-// refused, the space is lost until the table is compacted.
+// refused, the space is lost until somebody closes the table who finds that much is missing.
 HRESULT StandardDatafile::GiveSpaceBack() {
-  for (const auto step : {&TableFiles::MarkHeldBack, &TableFiles::ListHeldBack}) {
-    const HRESULT result = RunUnderBriefLock(step);
-    RETURN_IF_FAILED(result);
-    if (result == S_FALSE) return S_OK;
-    RETURN_IF_FAILED(m_files.SyncDataFiles());
-  }
-  return S_OK;
+  HRESULT result = RunUnderBriefLock([&] {
+    if (m_note.IsOnlyWriter()) RETURN_IF_FAILED(m_files.FindLostSpace());
+    return m_files.MarkHeldBack();
+  });
+  if (result != S_OK) return result;
+  RETURN_IF_FAILED(m_files.SyncDataFiles());
+  result = RunUnderBriefLock([&] { return m_files.ListHeldBack(); });
+  return result == S_OK ? m_files.SyncDataFiles() : result;
 }
 
 // S_FALSE when the lock is refused, even after the time that others take who hold it as briefly.
-HRESULT StandardDatafile::RunUnderBriefLock(HRESULT (TableFiles::*step)()) {
+HRESULT StandardDatafile::RunUnderBriefLock(const std::function<HRESULT()>& step) {
   constexpr auto kPatience = 50ms;
   constexpr auto kPause = 500us;
   const ErrorSilencer silencer;
@@ -94,7 +95,7 @@ HRESULT StandardDatafile::RunUnderBriefLock(HRESULT (TableFiles::*step)()) {
     WriteScope scope(this);
     const HRESULT begun = scope.BeginUpkeep();
     if (SUCCEEDED(begun)) {
-      RETURN_IF_FAILED((m_files.*step)());
+      RETURN_IF_FAILED(step());
       return m_files.WriteHeaders();
     }
     if (begun != kErrLockConflict || std::chrono::steady_clock::now() > end) return S_FALSE;

@@ -189,7 +189,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT JoinNote();
   HRESULT LeaveNote(std::span<const int64_t> syncedSizes);
   HRESULT GiveSpaceBack();
-  HRESULT RunUnderBriefLock(HRESULT (TableFiles::*step)());
+  HRESULT RunUnderBriefLock(const std::function<HRESULT()>& step);
   HRESULT SyncContents();
   bool SyncAllFiles();
   void LookForPowerCut();

@@ -284,6 +284,28 @@ TEST_F(FreeSpaceTest, WhatIsFreedBetweenMarkingAndListingWaitsForTheNextTime) {
   EXPECT_TRUE(m_table.HoldsSpaceBack());
 }
 
+// As when closing was refused the lock.
+TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
+  constexpr int64_t kSize = 1 << 20;
+  for (int32_t id = 1; id <= 12; ++id) Put(id, Filled(kSize, id));
+  Reopen();
+  for (int32_t id = 1; id <= 3; ++id) Remove(id);
+  Reopen();
+  for (int32_t id = 4; id <= 11; ++id) Remove(id);
+  ASSERT_TRUE(m_table.Sync());
+  m_table.Close();
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  const int64_t fileSize = GetFileSize();
+  ASSERT_TRUE(m_table.FindLostSpace());
+  Reopen();
+  for (int32_t id = 20; id < 29; ++id) {
+    Put(id, Filled(kSize, id));
+    Reopen();
+  }
+  EXPECT_LT(GetFileSize(), fileSize + 3 * kSize);
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
 TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
   constexpr int64_t kSize = 1 << 20;
   for (int32_t id = 1; id <= 40; ++id) Put(id, Filled(kSize, 1));
