@@ -259,10 +259,11 @@ int Row::SetNull(int position) {
   if (row == nullptr) return E_UNEXPECTED;
   ValueRecord* record = row->Record(position);
   if (record == nullptr) return ReportMissingColumn(position);
-  if (!row->fields->At(position)->IsNullable()) return kErrFieldNotNullable;
+  const Field& column = *row->fields->At(position);
+  if (!column.IsNullable()) return ReportError(kErrFieldNotNullable, column.Name());
   return Guarded([&] {
     // This step comes first because it alone can fail.
-    if (row->fields->At(position)->Type() == qarvFieldTypeGeometry) StoreMeasures(*row, {});
+    if (column.Type() == qarvFieldTypeGeometry) StoreMeasures(*row, {});
     record->value.SetNull();
     row->MarkChanged(position);
     return S_OK;

@@ -28,13 +28,16 @@ HRESULT CheckChildDatasetsEditable(const std::shared_ptr<Session>& session, Text
   return S_OK;
 }
 
-// A feature dataset may have the same path as a feature class.
+// E_FAIL for a path that nothing has. A feature dataset may have the same path as a feature class.
 HRESULT CheckIsFeatureClass(ExtendedCatalog& catalog, TextView path) {
   if (path.empty()) return ReportError(E_INVALIDARG, u"The path is empty");
   std::vector<CatalogItem> items;
   RETURN_IF_FAILED(catalog.GetItems().ListItems(&items));
   std::erase_if(items, [&](const CatalogItem& item) { return item.path != path; });
-  if (items.empty()) return E_FAIL;
+  if (items.empty()) {
+    ReportError(kErrItemNotFound, path);
+    return E_FAIL;
+  }
   const bool found = std::ranges::count(items, kItemTypeFeatureClass, &CatalogItem::type) != 0;
   return found ? S_OK : kErrNotSupported;
 }

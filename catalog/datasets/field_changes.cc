@@ -52,6 +52,12 @@ HRESULT ChangeFields(ExtendedCatalog& catalog, Datafile* table,
   });
 }
 
+// The result does not tell that the field is missing, so the record does.
+HRESULT ReportUnknownField(TextView name) {
+  ReportError(kErrFieldNotFound, name);
+  return E_FAIL;
+}
+
 HRESULT CheckNewField(const FieldChange& at, Field& field) {
   RETURN_IF_FAILED(NormaliseFieldDefinition(&field));
   // The description of the field that is there would be replaced.
@@ -93,7 +99,7 @@ HRESULT AlterDescribedField(const FieldChange& at, const ParsedXmlDocument& give
   const AlterFieldContext context(given, oldDefinition);
   const int32_t position = at.Fields().Find(context.GetFieldName());
   if (position == kNoPosition || !context.WasFound()) {
-    return ReportError(E_FAIL, context.GetFieldName());
+    return ReportUnknownField(context.GetFieldName());
   }
   const InterfacePtr<Field> trial = CloneObject(at.Fields().At(position));
   if (trial == nullptr) return E_OUTOFMEMORY;
@@ -145,7 +151,7 @@ HRESULT ExtendedCatalog::DeleteField(Datafile* table, TextView fieldName) {
     if (at.item == nullptr) return at.table.DeleteField(fieldName);
     if (at.Fields().Find(fieldName) == kNoPosition ||
         !DeleteFieldContext(fieldName, DefinitionOf(*at.item)).WasFound()) {
-      return ReportError(E_FAIL, fieldName);
+      return ReportUnknownField(fieldName);
     }
     return at.change.Run({at.item->uuid}, [&] {
       RETURN_IF_FAILED(at.change.UnlockItemTables());

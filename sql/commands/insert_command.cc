@@ -98,7 +98,9 @@ HRESULT SqlInsertCommand::AddRow(const FieldSet& fields, Convert convert) {
 
 HRESULT SqlInsertCommand::ConvertValueList(const FieldSet& fields) {
   const std::vector<SqlNodePtr>& literals = m_statement.values->values;
-  if (literals.size() < m_sourceWidth) return ReportError(kErrInvalidSql);
+  if (literals.size() < m_sourceWidth) {
+    return ReportError(kErrInvalidSql, m_statement.table->tableName);
+  }
   return AddRow(fields, [&](const Field& field, int32_t position, Variant* value) {
     return ConvertLiteralToFieldValue(field, *literals[position], value);
   });
@@ -108,7 +110,9 @@ HRESULT SqlInsertCommand::ConvertSelectedRows(const FieldSet& fields) {
   SqlSelectCommand select(m_catalog, *m_statement.subquery);
   RETURN_IF_FAILED(select.Open());
   const FieldValues& row = *select.GetFieldValues();
-  if (static_cast<size_t>(row.Count()) < m_sourceWidth) return ReportError(kErrInvalidSql);
+  if (static_cast<size_t>(row.Count()) < m_sourceWidth) {
+    return ReportError(kErrInvalidSql, m_statement.table->tableName);
+  }
   RETURN_IF_FAILED(select.Execute());
   HRESULT fetched;
   while ((fetched = select.NextRow()) == S_OK) {

@@ -122,7 +122,7 @@ HRESULT RowUpdater::WriteExpressions() {
 HRESULT RowUpdater::ResolveItems() {
   for (const SqlNodePtr& item : m_items) {
     if (item->Resolve(m_statement.columnRefs.get(), /*inSelectList=*/false) != SqlStatus::kOk) {
-      return ReportError(kErrInvalidSql);
+      return ReportError(kErrInvalidSql, m_statement.table->tableName);
     }
   }
   return S_OK;
@@ -184,10 +184,8 @@ HRESULT SqlDeleteCommand::Execute() {
   const DatafilePtr opened = OpenBeforeWriteLock(m_catalog, name);
   TableLockHolder writeLock(m_catalog, name, LockKind::kWrite);
 
-  HRESULT result = writeLock.Acquire();
-  if (SUCCEEDED(result)) {
-    result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
-  }
+  RETURN_IF_FAILED(writeLock.Acquire());
+  HRESULT result = query.PrepareQuery(m_statement, OpenMode::kReadWrite, context, &table);
   if (FAILED(result)) return ReportError(result, name);
 
   const auto deleteRows = [&] {

@@ -1,9 +1,12 @@
 // StandardDatafile: reading and writing rows.
 
+#include <optional>
+
 #include "sql/nodes.h"
 #include "storage/standard/delta_tracker.h"
 #include "storage/standard/standard_datafile.h"
 #include "storage/standard/standard_rows.h"
+#include "system/objects/error_manager.h"
 
 namespace tabrinx {
 
@@ -96,19 +99,23 @@ HRESULT StandardDatafile::DeleteOneRow(int32_t objectId) {
 
 // Goes on after a row that cannot be read or changed, and returns the first failure at the end. A
 // condition that gives up stops it: that is no fault of one row, and may cost as much at every
-// other.
+// other. Only the first failure leaves records: on a full disk each of a million rows fails alike.
 template <class Action>
 HRESULT StandardDatafile::ForEachRow(QueryContext& context, Action action) {
   RowCursor cursor = MakeCursor(context);
   RETURN_IF_FAILED(cursor.Check());
   HRESULT firstFailure = S_OK;
+  std::optional<ErrorSilencer> silencer;
   for (;;) {
     const int32_t previous = context.GetObjectId();
     HRESULT result = cursor.MoveToNextRow();
     if (result == kEndOfRows) return firstFailure;
     const bool isStuck = FAILED(result) && context.GetObjectId() == previous;
     if (result == S_OK) result = action(context.GetObjectId());
-    if (FAILED(result) && SUCCEEDED(firstFailure)) firstFailure = result;
+    if (FAILED(result) && SUCCEEDED(firstFailure)) {
+      firstFailure = result;
+      silencer.emplace();
+    }
     const bool hasGivenUp = context.m_whereClause != nullptr && context.m_whereClause->HasGivenUp();
     if (isStuck || hasGivenUp) return firstFailure;
   }

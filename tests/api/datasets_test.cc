@@ -148,7 +148,8 @@ TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
   expectRefused(m_vault.Rename(L"\\Owners", L"Folder", L"X"), kNotSupported, L"Folder");
   expectRefused(m_vault.Rename(L"\\Owners", L"Table", L"Roads"), kTableExists, L"already exists");
   expectRefused(m_vault.Move(L"\\Owners", L"\\Transport"), kNotSupported, L"Owners");
-  expectRefused(m_vault.Move(L"\\Missing", L"\\Transport"), kFailure, L"Missing");
+  expectRefused(m_vault.Move(L"\\Missing", L"\\Transport"), kFailure,
+                L"The item was not found. [\\Missing]");
   expectRefused(m_vault.Move(L"\\Transport\\Roads", L"Missing"), kItemNotFound, L"Missing");
   expectRefused(m_vault.CreateTable(Documented().featureClass, L"\\Missing", m_roads),
                 kItemNotFound, L"Missing");

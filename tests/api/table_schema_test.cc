@@ -10,6 +10,7 @@ namespace TabrinxAPI {
 namespace {
 
 using testing::ElementsAre;
+using testing::StartsWith;
 
 // The table T (ID, A, B) with the rows (1, 2) and (3, 4); with or without a catalogue item.
 class TableSchemaTest : public VaultTest, public testing::WithParamInterface<bool> {
@@ -57,7 +58,9 @@ TEST_P(TableSchemaTest, FieldsComeAndGo) {
   EXPECT_EQ(m_table.AddField(MakeFieldDef(L"X", kFieldGeometry)), kNotSupported);
   EXPECT_EQ(m_table.AddField(MakeFieldDef(L"X", static_cast<FieldType>(-5))), kFieldTypeInvalid);
   EXPECT_EQ(m_table.DeleteField(L"ID"), kFieldRequired);
+  TakeErrors();
   EXPECT_EQ(m_table.DeleteField(L"A"), GetParam() ? kFailure : kFieldNotFound);
+  EXPECT_THAT(TakeErrors(), StartsWith(L"An expected Field was not found"));
 
   Reopen();
   ASSERT_EQ(m_vault.OpenTable(L"T", m_table), kOk);

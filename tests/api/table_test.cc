@@ -152,7 +152,7 @@ TEST_F(TableTest, AccessorsRefuseWhatDoesNotFit) {
 }
 
 TEST_F(TableTest, RecordsNameTheColumnThatDoesNotFit) {
-  Make(L"H SMALLINT, S VARCHAR(2)");
+  Make(L"H SMALLINT, S VARCHAR(2) NOT NULL");
   ASSERT_EQ(m_table.Insert(m_row), kOk);
   Fetch(L"H, S");
   const auto expectNamed = [](int result, int expected, const wchar_t* named) {
@@ -168,6 +168,7 @@ TEST_F(TableTest, RecordsNameTheColumnThatDoesNotFit) {
   expectNamed(m_row.SetShort(L"Hh", 1), kFieldNotFound, L"[Hh]");
   expectNamed(m_row.IsNull(L"Hh", isNull), kFieldNotFound, L"[Hh]");
   expectNamed(m_row.SetNull(7), kFieldNotFound, L"[position 7]");
+  expectNamed(m_row.SetNull(L"S"), kFieldNotNullable, L"[S]");
   expectNamed(m_row.GetShort(L"S", value), kTypeMismatch, L"[S]");
   expectNamed(m_row.SetInteger(1, 1), kTypeMismatch, L"[S]");
   expectNamed(m_row.GetOID(id), kFieldNotFound, L"[object id]");

@@ -102,6 +102,16 @@ TEST_F(ChangeTest, UpdateRefusesBeforeItWrites) {
   ExpectUnchanged();
 }
 
+TEST_F(ChangeTest, AFailureOfManyRowsIsExplainedOnce) {
+  VymErrorManager::Global().ClearErrors();
+  EXPECT_EQ(Run("UPDATE t SET s = 'too long'"), kErrRowBadValue);
+  EXPECT_THAT(FirstError(), HasSubstr("[s: longer than"));
+  EXPECT_THAT(LastError(), HasSubstr("[t]"));
+  int32_t records = 0;
+  VymErrorManager::Global().GetErrorRecordCount(&records);
+  EXPECT_EQ(records, 2);
+}
+
 TEST_F(ChangeTest, UpdateStopsAtARowThatCannotBeComputed) {
   ExpectAnswers({
       {"UPDATE t SET b = CAST(s AS INTEGER)", kMismatch},
