@@ -533,7 +533,8 @@ struct SpatialReferenceInfo {
 
 namespace SpatialReferences {
 
-// False, with `info` as it was, when there is no such system.
+// False, with `info` as it was, when there is no such system, and for a code that another has
+// replaced without a change, such as 32663. SpatialReference takes that, too.
 TABRINX_EXPORT bool FindSpatialReferenceBySRID(int wkid, SpatialReferenceInfo& info);
 // The name may be in any case. False, with `info` as it was, when there is no such system.
 TABRINX_EXPORT bool FindSpatialReferenceByName(const std::wstring& name,
@@ -949,8 +950,8 @@ class TABRINX_EXPORT Cartovault {
   int OpenTable(const std::wstring& path, Table& table);
   // Unbinds `table`, as its destructor does.
   int CloseTable(Table& table);
-  // The name by which SQL knows the table at `path`. Put it between double quotes where it is one
-  // of SQL's own words, such as Order.
+  // The name by which SQL knows the table at `path`, whether or not there is one. Put it between
+  // double quotes where it is one of SQL's own words, such as Order.
   int GetQueryName(const std::wstring& path, std::wstring& name) const;
 
   // Runs one statement of the SQL that docs/sql.md describes. After a SELECT `rows` holds the
@@ -974,7 +975,8 @@ class TABRINX_EXPORT Cartovault {
                   const std::wstring& configurationKeyword, Table& table);
   // Makes a feature dataset from a DataElement. kDatasetExists when there is one of that name.
   int CreateFeatureDataset(const std::string& featureDatasetDefinition);
-  // The path is one such as "\\Transport". kDatasetExists when there is one of that name.
+  // The path is one such as "\\Transport"; only its last part counts. kDatasetExists when there is
+  // one of that name.
   int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
 
   // `newName` is a name, not a path. `datasetType` is "Table", "Feature Class" or "Feature
@@ -984,12 +986,13 @@ class TABRINX_EXPORT Cartovault {
   int Rename(const std::wstring& path, const std::wstring& datasetType,
              const std::wstring& newName);
   // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial
-  // reference, or to the root folder "\\". kFailure when nothing has that path, in exactly that
-  // case; kSchemaLockConflict while another process uses the feature class.
+  // reference, or to the root folder "\\", also while others use it. kFailure when nothing has that
+  // path, in exactly that case.
   int Move(const std::wstring& path, const std::wstring& newParentPath);
   // A feature dataset is deleted with all its members. For a table its bare name will do, wherever
   // it lies; a path with a backslash in it must be the one that it has, else kItemNotFound.
-  // `datasetType` and the other failures are those of Rename.
+  // kTableNotFound where no table has that name. `datasetType` and the other failures are those of
+  // Rename.
   int Delete(const std::wstring& path, const std::wstring& datasetType);
 
   // A domain names the values that a field is meant to hold: a range or a list of codes. Rows are
@@ -1008,13 +1011,12 @@ class TABRINX_EXPORT Cartovault {
   // ids; the ids above a table's last row will be given out again.
   int CompactDatabase();
 
-  // Each member whose name begins with Get and that takes a path replaces what its output holds,
-  // and answers kItemNotFound for a path that names no dataset. Type names match only in their own
-  // case.
+  // Each of the members below replaces what its output holds. Those that take a path answer
+  // kItemNotFound when it names no dataset. Type names match only in their own case.
   //
   // The DataElement of a table, feature class or feature dataset, as CreateTable and
   // CreateFeatureDataset take it; see also Table::GetDefinition. With the type "Workspace", that of
-  // the Cartovault, whatever the path.
+  // the Cartovault, whatever the path. kTableNotFound where no table has that name.
   int GetDatasetDefinition(const std::wstring& path, const std::wstring& datasetType,
                            std::string& definition) const;
   // What Table::SetDocumentation has stored. The type must be the dataset's own.
