@@ -898,7 +898,7 @@ class TABRINX_EXPORT Table {
   // field takes none (kUnexpected), and a table no more than 1,000 (kNotSupported).
   int AddIndex(const std::string& indexDefinition);
   int AddIndex(const IndexDef& index);
-  // kIndexNotFound for an unknown name.
+  // kIndexNotFound for an unknown name, kNoPermission while another process has the index open.
   int DeleteIndex(const std::wstring& indexName);
   // Replaces what the vector holds by Index elements.
   int GetIndexes(std::vector<std::string>& indexDefinitions) const;
