@@ -143,7 +143,7 @@ bool UnsyncedNote::Open() {
   if (m_file.GetErrorCode() != kFileNotFound) return false;
   // A note has no secrets, so it does no harm if somebody has put another file under this name.
   File model(m_model);
-  model.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
+  model.OpenUnnoticed();
   return m_file.OpenCompanion(model.GetDescriptor());
 }
 

@@ -70,6 +70,17 @@ TEST_F(UnsyncedNoteTest, TellsOfAPowerCutUntilTheLastWriterHasLeftOrSomebodyHasR
   EXPECT_FALSE(HasNote());
 }
 
+// Others of the group could else not tell that the power was cut.
+TEST_F(UnsyncedNoteTest, ANewNoteHasTheRightsOfTheRowFileWhoeverHoldsThat) {
+  constexpr std::filesystem::perms kRights{0640};
+  std::filesystem::permissions(m_folder.Narrow("a1.kvttable"), kRights);
+  File holder(m_path);
+  ASSERT_TRUE(
+      holder.Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kOpenExisting));
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  EXPECT_EQ(std::filesystem::status(m_folder.Narrow("a1.unsynced")).permissions(), kRights);
+}
+
 // Whoever keeps a table open for a day would else make the rows of that day's writers look recent.
 TEST_F(UnsyncedNoteTest, WhoLeavesRaisesTheSizesUnlessTheyAreForgotten) {
   const auto sizesAfterLeaving = [&](int64_t syncedSize, bool areForgotten) {
