@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "catalog/datasets/extended_catalog.h"
+#include "catalog/locks/lock_report.h"
 #include "schema/class_table.h"
 #include "system/objects/error_manager.h"
 
@@ -61,8 +62,7 @@ HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) 
   const std::lock_guard folderLock(folder.mutex);
   // The locks of that catalogue would not protect what lies at this path now.
   if (!folder.catalog->GetLockManager().HoldsCurrentMarker()) {
-    return ReportError(kErrSchemaLockConflict,
-                       u"The folder was removed or replaced while it was open.");
+    return ReportReplacedFolder();
   }
   Join(entry->second, session);
   return S_OK;

@@ -70,4 +70,9 @@ HRESULT ReportLockError(const Path& folder, std::u16string_view table, LockKind 
   }
 }
 
+HRESULT ReportReplacedFolder() {
+  return ReportError(kErrSchemaLockConflict,
+                     u"The folder was removed or replaced while it was open.");
+}
+
 }  // namespace tabrinx

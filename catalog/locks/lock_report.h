@@ -12,5 +12,7 @@ namespace tabrinx {
 // table. Returns the code for the caller; a result that is no failure passes through unrecorded.
 HRESULT ReportLockError(const Path& folder, std::u16string_view table, LockKind kind,
                         HRESULT result);
+// For a folder that was removed, moved or replaced under the locks of those who have it open.
+HRESULT ReportReplacedFolder();
 
 }  // namespace tabrinx

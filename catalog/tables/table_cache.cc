@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "catalog/locks/lock_report.h"
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/system_catalog_writer.h"
@@ -215,6 +216,11 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
     table->PrepareForWriting();
   }
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
+  // Those who have opened what lies at the path now know nothing of these locks.
+  if (needsRefresh && kind != LockKind::kRead && !m_locks.HoldsCurrentMarker()) {
+    m_locks.FreeLock(name, kind);
+    return ReportReplacedFolder();
+  }
   if (kind == LockKind::kWrite && IsBuiltinTable(name)) {
     if (const HRESULT result = Guarded([&] { return BeginSystemChange(); }); FAILED(result)) {
       m_locks.FreeLock(name, kind);
