@@ -52,6 +52,12 @@ bool OpenToRead(File& marker) {
   return marker.Open(FileAccess::kRead, FileShare::kReadWrite, FileDisposition::kOpenExisting);
 }
 
+// The path of a held folder would say nothing to a user who reads it in an error record.
+bool OpenSilently(File& marker, FileDisposition disposition) {
+  const ErrorSilencer silencer;
+  return marker.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition);
+}
+
 bool IsEmpty(File& marker) {
   int64_t size = 0;
   return marker.GetSize(&size) && size == 0;
@@ -64,12 +70,17 @@ HRESULT Store(File& marker, std::span<const uint8_t> contents) {
 
 // 'a' or 'd', the table's id in eight hexadecimal digits, a dot, and an ending of a table's files.
 // No workspace has so many tables that an id would not begin with 0. Other people's dates do not.
+// Before the dot there can be a word: other programs name a table's copy so while they compact it
+// or change its fields, and leave it behind when they die.
 bool IsTableFileName(std::u16string_view name) {
-  constexpr size_t kDot = 9;
+  constexpr size_t kIdEnd = 9;
+  constexpr std::u16string_view kCopies[] = {u"", u"_compress", u"_temp", u"tmp"};
   const std::u16string lower = ToLower(name);
-  return (lower.starts_with(u"a0") || lower.starts_with(u"d0")) &&
-         lower.find_first_not_of(u"0123456789abcdef") == kDot && lower[kDot] == u'.' &&
-         HasTableFileEnding(name);
+  const bool hasId = (lower.starts_with(u"a0") || lower.starts_with(u"d0")) &&
+                     lower.find_first_not_of(u"0123456789abcdef") == kIdEnd;
+  if (!hasId) return false;
+  const std::u16string word = lower.substr(kIdEnd, lower.find(u'.') - kIdEnd);
+  return std::ranges::find(kCopies, word) != std::end(kCopies) && HasTableFileEnding(name);
 }
 
 // Also true for a folder that cannot be listed, which has not even the entry ".".
@@ -127,8 +138,10 @@ HRESULT MarkerClaim::TryToClaim(FileDisposition disposition) {
   if (m_held.GetPath().empty()) return ResultFromFileError(File::MapLastError());
   m_folder = Path(m_held.GetPath());
   m_file = File(m_folder / kMarkerFileName);
-  if (!m_file.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition)) {
-    return ResultFromFileError(m_file.GetErrorCode());
+  if (!OpenSilently(m_file, disposition)) {
+    const HRESULT result = ResultFromFileError(m_file.GetErrorCode());
+    return result == E_ACCESSDENIED ? ReportError(result, (m_name / kMarkerFileName).Text())
+                                    : result;
   }
   const int error = SetByteLock(m_file.GetDescriptor(), kClaimByte, 1, ByteLock::kExclusive);
   if (error == 0) return S_OK;
@@ -190,7 +203,10 @@ HRESULT MarkerClaim::MarkComplete(int32_t version) {
 void MarkerClaim::DeleteWorkspaceFiles() {
   for (DirectoryCursor cursor(m_folder); cursor.Next();) {
     const std::u16string& name = cursor.GetFileName();
-    if (IsTableFileName(name) || name == kTimestampsFileName) File::Delete(cursor.GetFullPath());
+    if (!IsTableFileName(name) && name != kTimestampsFileName) continue;
+    if (!File::Delete(cursor.GetFullPath()) && cursor.IsDirectory()) {
+      File::RemoveDirectoryTree(cursor.GetFullPath());
+    }
   }
   for (DirectoryCursor notes(m_folder, kNotePattern); notes.Next();) {
     File::Delete(notes.GetFullPath());

@@ -38,6 +38,10 @@ TEST_F(CartovaultTest, ARefusalNamesThePathAndTheCause) {
   const std::wstring inFile = m_path + L"/kvt/below.kvt";
   EXPECT_EQ(CreateCartovault(inFile, other), kFailure);
   EXPECT_THAT(TakeErrors(), HasSubstr(L"file exists. [" + inFile));
+  fs::create_directory(m_folder.Narrow("linked.kvt"));
+  fs::create_symlink(m_vaultFolder / "kvt", m_folder.Narrow("linked.kvt/kvt"));
+  EXPECT_EQ(CreateCartovault(PathOf("linked.kvt"), other), kFileExists);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"denied. [" + PathOf("linked.kvt/kvt")));
 }
 
 TEST_F(CartovaultTest, EverySpellingOfAFolderSharesOneCatalogue) {
@@ -126,12 +130,18 @@ TEST_F(CartovaultTest, ARowWithQualifiedColumnsIsWrittenLikeAnyOther) {
 }
 
 TEST_F(CartovaultTest, AFolderThatWasReplacedWhileOpenIsNotTakenForTheOldOne) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER)");
+  Run(L"INSERT INTO T (A) VALUES (7)");
   fs::rename(m_vaultFolder, m_folder.Narrow("old.kvt"));
   fs::copy(m_folder.Narrow("old.kvt"), m_vaultFolder);
+  for (const wchar_t* change : {L"DELETE FROM T", L"DROP TABLE T", L"CREATE TABLE U (A INTEGER)"}) {
+    EXPECT_EQ(Execute(m_vault, change), kSchemaLockConflict) << change;
+  }
   Cartovault other;
   EXPECT_EQ(OpenCartovault(m_path, other), kSchemaLockConflict);
   EXPECT_EQ(DeleteCartovault(m_path), kSchemaLockConflict);
   Reopen();
+  EXPECT_EQ(Select(L"SELECT A FROM T"), Lines{L"7"});
 }
 
 TEST_F(CartovaultTest, TheExitOfAForkedChildLeavesItsParentsLocksAlone) {
@@ -205,10 +215,11 @@ TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
        {"a0000000a.kvttable.cdf", "a0000000a.kvttable.tqc.prj", "a0000000a.kvttable.tqi",
         "a0000000a.kvttable.ByName.kvttabidx.new", "a00000009.My field.oldfreelist",
         "a00000009.My field.new.subfilx", "a00000009.kvttablx.new", "A00000009.KVTINDEXES.NEW",
-        "D00000009.SPX", "a0000000b.deleted", "T.host.7.sw.lock", "kvt.unsynced",
+        "D00000009.SPX", "a0000000b.deleted", "a0000000b_compress.kvttablx", "T.host.7.sw.lock", "kvt.unsynced",
         "{B286C06B-0879-11D2-AACA-00C04FA33C20}.0.pending"}) {
     std::ofstream(folder / name) << "";
   }
+  fs::create_directories(folder / "a0000000c.spx" / "below");
   EXPECT_EQ(DeleteCartovault(PathOf("photos.2024")), kOk);
   std::set<std::string> left;
   for (const auto& entry : fs::directory_iterator(folder)) left.insert(entry.path().filename());
