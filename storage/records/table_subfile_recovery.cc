@@ -235,11 +235,20 @@ bool TableSubfile::HideLostRows() {
   if (!m_offsets.RecountEntries()) return FailInOffsetFile();
   std::set<int32_t> lost;
   if (!FindTornEntries(&lost)) return false;
+  // In a file from elsewhere one long record may have thousands of ids. It is looked at once.
+  constexpr int32_t kLong = 1 << 16;
+  std::map<int64_t, bool> longRecords;
+  const auto isLost = [&](const Record& record) {
+    if (record.length < kLong) return IsLost(record);
+    const auto [known, isNew] = longRecords.try_emplace(record.position, false);
+    if (isNew) known->second = IsLost(record);
+    return known->second;
+  };
   const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
     Record record{position};
     const Probe probe = ProbeRecord(position, &record.length);
     const bool canBeRevived = probe == Probe::kDeleted && m_ordersWrites;
-    if (!canBeRevived && (probe != Probe::kLive || IsLost(record))) lost.insert(objectId);
+    if (!canBeRevived && (probe != Probe::kLive || isLost(record))) lost.insert(objectId);
     return probe != Probe::kUnreadable || FailInDataFile();
   });
   m_offsets.HideRows(std::move(lost));

@@ -320,6 +320,19 @@ HRESULT TableFiles::ReadLeadingFields(int32_t objectId, const RowLayout& layout,
   return ReadRow(objectId, portion, row);
 }
 
+int64_t TableFiles::CountBytesOfAllRows() const {
+  int64_t bytes = 0;
+  for (const auto& file : m_files) bytes += 2 * file->GetDataFileSize();
+  // The file that these come from can have been cut since.
+  for (const auto& [tableFile, record] : m_undo.Pending().records) bytes += std::ssize(record);
+  return bytes;
+}
+
+HRESULT TableFiles::TakeBytesOf(const StoredRow& row, int64_t* bytesLeft) const {
+  for (const auto& record : row.records) *bytesLeft -= std::ssize(record);
+  return *bytesLeft >= 0 ? S_OK : ReportFileFailure(kFileReadFailed, Main().GetPath());
+}
+
 std::span<const uint8_t> TableFiles::PeekAtRow(int32_t objectId) const {
   std::span<const uint8_t> start;
   const bool isAsStored = m_undo.IsLoaded() && objectId != m_undo.Pending().objectId;

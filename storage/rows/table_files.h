@@ -82,6 +82,11 @@ class TableFiles {
   // left out, so that the time does not depend on a long value that lies further on.
   HRESULT ReadLeadingFields(int32_t objectId, const RowLayout& layout, const RowPortion& portion,
                             StoredRow* row) const;
+  // For who reads all rows. A power cut can leave a record under two ids; in a file from elsewhere
+  // it may have thousands, and cost hours or fill the disk. The first tells how many bytes all rows
+  // can have at most. The second takes those of a row off, and fails when none are left.
+  int64_t CountBytesOfAllRows() const;
+  HRESULT TakeBytesOf(const StoredRow& row, int64_t* bytesLeft) const;
   // The first bytes of the main record, valid until the next use of the table. Empty where it takes
   // ReadRow to tell what they are, or why there are none.
   std::span<const uint8_t> PeekAtRow(int32_t objectId) const;

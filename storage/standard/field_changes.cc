@@ -28,10 +28,12 @@ constexpr int32_t kFormatWithSpareBits = 3;
 HRESULT CopyRows(TableFiles& files, const RowConverter& converter, TableSubfile& copy) {
   StoredRow row;
   std::vector<uint8_t> record;
+  int64_t bytesLeft = files.CountBytesOfAllRows();
   for (int32_t objectId = 0;;) {
     if (!files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
     if (objectId == 0) break;
     if (files.ReadRow(objectId, converter.Portion(), &row) != S_OK) return E_FAIL;
+    RETURN_IF_FAILED(files.TakeBytesOf(row, &bytesLeft));
     RETURN_IF_FAILED(converter.Convert(&row, &record));
     if (!copy.WriteNewRecord(objectId, record)) return ReportWriteFailure(copy);
   }

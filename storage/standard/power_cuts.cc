@@ -161,6 +161,7 @@ HRESULT StandardDatafile::RepairContents() {
 HRESULT StandardDatafile::RepairRows() {
   const RowPortion whole = RowPortion::Whole(m_format.layout);
   StoredRow row;
+  int64_t bytesLeft = m_files.CountBytesOfAllRows();
   for (int32_t objectId = 0;;) {
     if (!m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
     if (objectId == 0) return S_OK;
@@ -168,6 +169,7 @@ HRESULT StandardDatafile::RepairRows() {
     if (m_files.ReadRow(objectId, whole, &row) != S_OK) continue;
     ShapeExtent shape;
     if (SUCCEEDED(m_writer.ReadShapeExtent(&row, &shape))) {
+      RETURN_IF_FAILED(m_files.TakeBytesOf(row, &bytesLeft));
       if (HasGeometry()) RETURN_IF_FAILED(ExpandExtent(shape));
     } else if (m_files.Main().MayBeTorn(objectId)) {
       RETURN_IF_FAILED(m_files.DeleteRow(objectId));

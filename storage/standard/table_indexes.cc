@@ -130,10 +130,12 @@ HRESULT StandardDatafile::ScanRowKeys(std::span<const int32_t> fields,
   for (const int32_t field : fields) portion.Add(m_format.layout, field);
   StoredRow row;
   RowKeyReader keys;
+  int64_t bytesLeft = m_files.CountBytesOfAllRows();
   for (int32_t objectId = 0;;) {
     if (!m_files.Main().FindNextObjectID(objectId, &objectId)) return E_FAIL;
     if (objectId == 0) return S_OK;
     if (m_files.ReadLeadingFields(objectId, m_format.layout, portion, &row) != S_OK) return E_FAIL;
+    RETURN_IF_FAILED(m_files.TakeBytesOf(row, &bytesLeft));
     RETURN_IF_FAILED(m_format.layout.Parse(&row, portion.FieldCount()));
     RETURN_IF_FAILED(keys.Read(m_format, row, fields));
     RETURN_IF_FAILED(visit(objectId, keys.Keys()));

@@ -91,6 +91,37 @@ TEST_F(StrangersTest, ATableWithThousandsOfIndexesCanOnlyBeRead) {
   EXPECT_EQ(Select(L"SELECT A FROM T WHERE A > 6"), Lines{L"7"});
 }
 
+TEST_F(StrangersTest, NobodyReadsOneRecordForManyIds) {
+  Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER, B INTEGER, S VARCHAR(10000))");
+  Run(L"INSERT INTO T (S) VALUES ('" + std::wstring(10000, L'x') + L"')");
+  for (int i = 0; i < 4; ++i) Run(L"INSERT INTO T (S) VALUES ('y')");
+  std::string offsets = RowFile();
+  offsets.back() = 'x';
+  const auto giveFirstRecordToAllUpTo = [&](int32_t objectId) {
+    constexpr size_t kHeaderSize = 16;
+    constexpr size_t kWidth = 5;
+    CloseCartovault(m_vault);
+    std::vector<uint8_t> bytes = tabrinx::LoadFile(offsets);
+    for (int32_t id = 2; id <= objectId; ++id) {
+      std::copy_n(&bytes[kHeaderSize], kWidth, &bytes[kHeaderSize + kWidth * (id - 1)]);
+    }
+    tabrinx::SaveFile(offsets, bytes);
+    Reopen();
+  };
+  // As a power cut can leave it.
+  giveFirstRecordToAllUpTo(2);
+  Run(L"ALTER TABLE T DROP COLUMN A");
+  giveFirstRecordToAllUpTo(5);
+  const std::vector<uint8_t> before = tabrinx::LoadFile(RowFile());
+  TakeErrors();
+  for (const wchar_t* change : {L"ALTER TABLE T DROP COLUMN B", L"CREATE INDEX ByS ON T (S)"}) {
+    EXPECT_EQ(Execute(m_vault, change), kFailure);
+    EXPECT_THAT(TakeErrors(), HasSubstr(RowFile().wstring()));
+  }
+  CloseCartovault(m_vault);
+  EXPECT_EQ(tabrinx::LoadFile(RowFile()), before);
+}
+
 TEST_F(StrangersTest, AReaderCannotHangTheOwner) {
   CloseCartovault(m_vault);
   tabrinx::SetSharingPatience(50ms);
