@@ -215,8 +215,8 @@ TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
        {"a0000000a.kvttable.cdf", "a0000000a.kvttable.tqc.prj", "a0000000a.kvttable.tqi",
         "a0000000a.kvttable.ByName.kvttabidx.new", "a00000009.My field.oldfreelist",
         "a00000009.My field.new.subfilx", "a00000009.kvttablx.new", "A00000009.KVTINDEXES.NEW",
-        "D00000009.SPX", "a0000000b.deleted", "a0000000b_compress.kvttablx", "T.host.7.sw.lock", "kvt.unsynced",
-        "{B286C06B-0879-11D2-AACA-00C04FA33C20}.0.pending"}) {
+        "D00000009.SPX", "a0000000b.deleted", "a0000000b_compress.kvttablx", "T.host.7.sw.lock",
+        "kvt.unsynced", "{B286C06B-0879-11D2-AACA-00C04FA33C20}.0.pending"}) {
     std::ofstream(folder / name) << "";
   }
   fs::create_directories(folder / "a0000000c.spx" / "below");
