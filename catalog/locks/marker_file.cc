@@ -70,8 +70,8 @@ HRESULT Store(File& marker, std::span<const uint8_t> contents) {
 
 // 'a' or 'd', the table's id in eight hexadecimal digits, a dot, and an ending of a table's files.
 // No workspace has so many tables that an id would not begin with 0. Other people's dates do not.
-// Before the dot there can be a word: other programs name a table's copy so while they compact it
-// or change its fields, and leave it behind when they die.
+// Before the dot there can be a word: earlier versions named a table's copy so while they compacted
+// it or changed its fields, and a kill could leave it behind.
 bool IsTableFileName(std::u16string_view name) {
   constexpr size_t kIdEnd = 9;
   constexpr std::u16string_view kCopies[] = {u"", u"_compress", u"_temp", u"tmp"};
