@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <functional>
 #include <set>
 
+#include "catalog/locks/lock_manager.h"
 #include "platform/file_sharing.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
@@ -56,44 +58,142 @@ TEST(RepairTest, IsOnTheDiskBeforeTheFirstNewRowAndDropsAllLostRowsInOneGo) {
   }
 }
 
-// Where there can be no note, writes are ordered. The mark of a deleted record then stands for a
-// row that an earlier version has left, and such a row comes back.
-TEST(RepairTest, DropsALostRowAlsoWhenTheNoteCannotBeWritten) {
-  const ScratchFolder folder;
-  Model model;
-  std::string rowFile;
-  {
-    TableUser user{Path(folder.Wide())};
-    ASSERT_EQ(user.Create(u"", 16), S_OK);
-    for (int32_t key = 1; key <= 10; ++key) user.Perform({kInsert, key, 0, 100}, &model);
-    user.Perform({kDelete, 5}, &model);
+// A table that is being changed when the power fails. Nobody closes it then, so its writer is
+// killed.
+class PowerCutTest : public testing::Test {
+ protected:
+  void Create(std::u16string_view keyword) {
+    TableUser user{Path(m_folder.Wide())};
+    ASSERT_EQ(user.Create(keyword, 16), S_OK);
+    for (int32_t key = 1; key <= 10; ++key) user.Perform({kInsert, key, 0, 100}, &m_model);
+    user.Perform({kDelete, 5}, &m_model);
     TableEntry entry;
     ASSERT_EQ(user.GetCatalog().LookUpTable(TableUser::kTable, &entry), S_OK);
-    rowFile = ToUtf8(user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false).Text());
-    ASSERT_TRUE(user.Perform({kClose}, &model));
+    m_path = user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false);
+    m_rowFile = ToUtf8(m_path.Text());
+    m_note = ToUtf8(UnsyncedNote::PathFor(m_path).Text());
+    ASSERT_TRUE(user.Perform({kClose}, &m_model));
   }
-  // The disk has the entry of a new row, and where its record should be, the mark of the old one.
-  const std::vector<uint8_t> synced = LoadFile(rowFile);
-  ChildProcess writer([&] {
-    TableUser user{Path(folder.Wide())};
-    Model changed = model;
-    if (user.Perform({kInsert, 20, 0, 100}, &changed)) raise(SIGKILL);
-    return 1;
-  });
-  ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
-  SaveFile(rowFile, synced);
-  const Path note = UnsyncedNote::PathFor(Path(FromUtf8(rowFile)));
-  std::vector<uint8_t> bytes = LoadFile(ToUtf8(note.Text()));
-  bytes[0] ^= 1;  // the boot id
-  SaveFile(ToUtf8(note.Text()), bytes);
 
-  File holder(note);
+  // The writer changes a copy of the model, which goes with him.
+  void KillAfter(const std::function<bool(TableUser& user)>& changes) {
+    ChildProcess writer([&] {
+      TableUser user{Path(m_folder.Wide())};
+      if (changes(user)) raise(SIGKILL);
+      return 1;
+    });
+    ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
+  }
+
+  void LetTheSystemStartAnew() const {
+    std::vector<uint8_t> bytes = LoadFile(m_note);
+    bytes[0] ^= 1;  // the boot id
+    SaveFile(m_note, bytes);
+  }
+
+  const ScratchFolder m_folder;
+  Model m_model;
+  Path m_path;
+  std::string m_rowFile;
+  std::string m_note;
+};
+
+// Where there can be no note, writes are ordered. The mark of a deleted record then stands for a
+// row that an earlier version has left, and such a row comes back.
+TEST_F(PowerCutTest, TheRepairDropsALostRowAlsoWhenTheNoteCannotBeWritten) {
+  Create(u"");
+  // The disk has the entry of a new row, and where its record should be, the mark of the old one.
+  const std::vector<uint8_t> synced = LoadFile(m_rowFile);
+  KillAfter([&](TableUser& user) { return user.Perform({kInsert, 20, 0, 100}, &m_model); });
+  SaveFile(m_rowFile, synced);
+  LetTheSystemStartAnew();
+
+  File holder(UnsyncedNote::PathFor(m_path));
   ASSERT_TRUE(holder.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting));
   SetSharingPatience(std::chrono::milliseconds(1));
-  TableUser user{Path(folder.Wide())};
-  ASSERT_TRUE(user.Perform({kInsert, 30, 0, 50}, &model));
-  EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_TRUE(user.Perform({kInsert, 30, 0, 50}, &m_model));
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
   SetSharingPatience(kDefaultSharingPatience);
+}
+
+TEST_F(PowerCutTest, ReadersPassOverRowsThatLackPagesUntilAWriterDropsThem) {
+  constexpr size_t kPage = 4096;
+  constexpr Step kShortRow = {kInsert, 20, 0, 100};
+  constexpr Step kLongRow = {kInsert, 21, 0, 9000};
+  Create(u"");
+  // Of the new rows the disk has nothing, or the page in which the long one begins.
+  for (const bool hasFirstPage : {false, true}) {
+    SCOPED_TRACE(hasFirstPage);
+    std::vector<uint8_t> disk = LoadFile(m_rowFile);
+    ASSERT_LT(disk.size(), kPage - 500);
+    KillAfter([&](TableUser& user) {
+      UnsyncedNote note(m_path);
+      return user.Perform(kShortRow, &m_model) && user.Perform(kLongRow, &m_model) &&
+             note.Join({}) == UnsyncedNote::Answer::kJoined && note.ForgetSizes();
+    });
+    const std::vector<uint8_t> written = LoadFile(m_rowFile);
+    if (hasFirstPage) {
+      disk.assign(written.begin(), written.begin() + kPage);
+      m_model.Apply(kShortRow);
+    }
+    SaveFile(m_rowFile, disk);
+    std::filesystem::resize_file(m_rowFile, written.size());
+    LetTheSystemStartAnew();
+
+    TableUser user{Path(m_folder.Wide())};
+    {
+      LockManager other{Path(m_folder.Wide())};
+      ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);
+      ASSERT_EQ(user.Open(), S_OK);
+      EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "");
+      EXPECT_TRUE(UnsyncedNote::FindPowerCut(m_path)) << "the table has been repaired";
+    }
+    EXPECT_TRUE(user.Perform({kUpdate, 1, 1, 50}, &m_model));
+    EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+  }
+}
+
+TEST_F(PowerCutTest, TheRepairDropsARowThatMakesNoSenseOnlyIfThePowerCutCanBeTheReason) {
+  constexpr int32_t kOld = 20;
+  constexpr int32_t kNew = 21;
+  std::vector<uint8_t> senseless(500, 0xFF);
+  senseless[0] = 0;  // No field is NULL, so the text would have to be longer than the record.
+  Create(u"");
+  TableSubfile file(m_path);
+  ASSERT_TRUE(file.Open(eReadWrite) && file.WriteNewRecord(kOld, senseless));
+  file.Close();
+  KillAfter([&](TableUser& user) {
+    return user.Perform({kUpdate, 1, 1, 50}, &m_model) && file.Open(eReadWrite) &&
+           file.WriteNewRecord(kNew, senseless);
+  });
+  LetTheSystemStartAnew();
+  TableUser user{Path(m_folder.Wide())};
+  EXPECT_TRUE(user.Perform({kDelete, 2}, &m_model));
+  ASSERT_TRUE(file.Open(eReadOnly));
+  EXPECT_TRUE(file.RowExists(kOld));
+  EXPECT_FALSE(file.RowExists(kNew));
+}
+
+// It may hold any mixture of what was ever in it.
+TEST_F(PowerCutTest, AnUndoFileIsNotApplied) {
+  Create(u"BLOB_OUTOFLINE");
+  std::string undo;
+  {
+    TableUser user{Path(m_folder.Wide())};
+    const auto update = [&] { EXPECT_TRUE(user.Perform({kUpdate, 1, 1, 20}, &m_model)); };
+    for (const DiskCall& call : RecordDiskCalls(update)) {
+      if (call.name.ends_with(".undo") && call.bytes.size() > undo.size()) undo = call.bytes;
+    }
+    ASSERT_TRUE(user.Perform({kUpdate, 1, 2, 30}, &m_model));
+  }
+  ASSERT_FALSE(undo.empty());
+  std::filesystem::path undoFile = m_rowFile;
+  SaveFile(undoFile.replace_extension("undo"), {undo.begin(), undo.end()});
+  SaveFile(m_note, {'?'});
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_EQ(user.Open(), S_OK);
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 }  // namespace

@@ -122,6 +122,7 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
       {{kCreateIndex}, {kClose}},
       {{kLoadOnlyOn}, {kInsert, 5}, {kLoadOnlyOff}, {kClose}},
       {{kRenameField, 1}, {kAddField, 2}, {kCompact}, {kClose}},
+      {{kCreateTable}, {kClose}},
       {{kTruncate}, {kClose}}};
   for (const auto& script : scripts) {
     EXPECT_THAT(FindUnsynced(Perform(script)), IsEmpty()) << script.begin()->kind;
@@ -285,6 +286,30 @@ TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
   std::filesystem::remove(note);
   Perform({{kInsert, 6}});
   EXPECT_FALSE(waits(Perform({{kInsert, 7}})));
+}
+
+// Nothing would tell after a power cut that their counts and indexes are older than their rows.
+TEST_F(SyncsTest, WithoutANoteSystemTablesAreOnTheDiskAfterEachChange) {
+  Perform({{kClose}});
+  const std::filesystem::path note = m_folder.Narrow("kvt.unsynced");
+  std::filesystem::remove(note);
+  std::filesystem::create_directory(note);
+  EXPECT_THAT(FindUnsynced(Perform({{kCreateTable}})), IsEmpty());
+}
+
+// When the power fails again, nothing else would tell that the table has to be repaired.
+TEST_F(SyncsTest, ARepairIsOnTheDiskBeforeItsNote) {
+  for (const std::string& note : {m_table + ".unsynced", std::string("kvt.unsynced")}) {
+    Perform({{kClose}});
+    SaveFile(m_folder.Narrow(note), {'?'});
+    const std::vector<DiskCall> calls = Perform({{kInsert, 4}});
+    const auto end = std::ranges::find_if(calls, [&](const DiskCall& call) {
+      return call.kind == DiskCall::kWrite && call.name == note;
+    });
+    ASSERT_NE(end, calls.end());
+    EXPECT_GT(std::ranges::count(calls.begin(), end, DiskCall::kWrite, &DiskCall::kind), 0) << note;
+    EXPECT_THAT(FindUnsynced({calls.begin(), end}), IsEmpty()) << note;
+  }
 }
 
 // He may have died between putting a new file in the place of an old one and waiting for that.

@@ -98,6 +98,16 @@ TEST_F(UnsyncedNoteTest, WhoLeavesRaisesTheSizesUnlessTheyAreForgotten) {
   EXPECT_THAT(sizesAfterLeaving(100, true), Optional(ElementsAre()));
 }
 
+TEST_F(UnsyncedNoteTest, OneThatIsDamagedTellsOfAPowerCut) {
+  EXPECT_EQ(m_note.Join(m_files), kJoined);
+  const std::vector<uint8_t> bytes = LoadFile(m_folder.Narrow("a1.unsynced"));
+  for (const size_t size : {size_t{3}, bytes.size() - 1}) {
+    SaveFile(m_folder.Narrow("a1.unsynced"), {bytes.begin(), bytes.begin() + size});
+    EXPECT_THAT(UnsyncedNote::FindPowerCut(m_path), Optional(ElementsAre())) << size;
+    EXPECT_EQ(m_other.Join(m_files), kPowerCut) << size;
+  }
+}
+
 // An archive from a stranger can hold one that takes no space on the disk.
 TEST_F(UnsyncedNoteTest, NoMoreThanAPageIsReadHoweverLongTheFileIs) {
   EXPECT_EQ(m_note.Join(m_files), kJoined);
