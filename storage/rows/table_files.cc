@@ -30,7 +30,8 @@ Path Sibling(const Path& file, std::u16string_view name) {
 bool CanBeLeftOver(std::u16string_view name) {
   constexpr std::u16string_view kEndings[] = {u".kvttable", u".kvttablx", u".subfile",
                                               u".subfilx",  u".freelist", u".new"};
-  return std::ranges::any_of(kEndings, [&](auto ending) { return name.ends_with(ending); });
+  return HasTableFileEnding(name) &&
+         std::ranges::any_of(kEndings, [&](auto ending) { return name.ends_with(ending); });
 }
 
 HRESULT OpenFailure(const TableSubfile& file) {

@@ -281,6 +281,7 @@ TEST_F(FieldChangesTest, CompactionGivesSpaceBackAndRemovesLeftovers) {
   EXPECT_THAT(Rows(other), ElementsAre("1|1|one|0x01", "3|NULL|three|NULL"));
   EXPECT_EQ(other.GetMaxObjectID(), 3);
 
+  WriteFile("t.jpg.new", "somebody else's");
   const std::vector<std::string> names = FileNames();
   const ino_t compacted = RowFileInode();
   for (const char* name : {"t.new.kvttable", "t.B.new.subfilx", "t.Gone.subfile", "t.spx.new"}) {
