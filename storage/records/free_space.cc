@@ -299,9 +299,11 @@ std::vector<FreeSpace::Part> FreeSpace::TakeParts() {
     parts.push_back({block});
   }
   for (const FreeBlock block : TakeListed(std::ssize(parts))) parts.push_back({block, true});
-  std::ranges::sort(parts, [](const Part& a, const Part& b) {
+  const auto comesBefore = [](const Part& a, const Part& b) {
     return std::pair(a.block.position, -a.block.size) < std::pair(b.block.position, -b.block.size);
-  });
+  };
+  // After rows were deleted one after the other, they are in order already.
+  if (!std::ranges::is_sorted(parts, comesBefore)) std::ranges::sort(parts, comesBefore);
   // Whoever looks for lost space can find what is held back already.
   int64_t end = 0;
   std::erase_if(parts, [&](const Part& part) {
