@@ -94,6 +94,15 @@ class SyncsTest : public testing::Test {
     return unsynced;
   }
 
+  // What the note of the table tells after a restart of the system.
+  std::optional<std::vector<int64_t>> FindPowerCut() const {
+    const std::string note = m_folder.Narrow(m_table + ".unsynced");
+    std::vector<uint8_t> bytes = LoadFile(note);
+    bytes[5] ^= 1;  // the boot id
+    SaveFile(note, bytes);
+    return UnsyncedNote::FindPowerCut(Path(m_folder.Wide(m_table + ".kvttable")));
+  }
+
   // The names that are synced more than once.
   static std::set<std::string> FindRepeatedSyncs(std::span<const DiskCall> calls) {
     std::multiset<std::string> names;
@@ -166,7 +175,10 @@ TEST_F(SyncsTest, ANewWorkspaceIsOnTheDiskBeforeItCountsAndEachFileIsWaitedForOn
   EXPECT_THAT(FindUnsynced({incomplete, complete}), IsEmpty());
   EXPECT_THAT(FindUnsynced({complete, calls.end()}), IsEmpty());
   // The marker's own name has to be on the disk before the others.
-  EXPECT_THAT(FindRepeatedSyncs({incomplete + 3, complete}), IsEmpty());
+  const auto others = std::find_if(
+      incomplete, complete, [](const DiskCall& call) { return call.kind == DiskCall::kCreate; });
+  EXPECT_EQ(others[-1].kind, DiskCall::kSyncFolder);
+  EXPECT_THAT(FindRepeatedSyncs({others, complete}), IsEmpty());
 }
 
 TEST_F(SyncsTest, ARewriteWaitsBetweenItsSteps) {
@@ -263,15 +275,17 @@ TEST_F(SyncsTest, RowsOfThoseWhoHaveClosedTheTableCountAsSyncedWhileOthersWrite)
   ASSERT_TRUE(other.Perform({kInsertAtKey, 50}, &m_model));
   Perform({{kInsertAtKey, 51, 0, 9000}, {kClose}});
 
-  const std::string note = m_folder.Narrow(m_table + ".unsynced");
-  std::vector<uint8_t> bytes = LoadFile(note);
-  bytes[5] ^= 1;  // the boot id
-  SaveFile(note, bytes);
   std::vector<int64_t> sizes;
   for (const char* ending : {".kvttable", ".B.subfile"}) {
     sizes.push_back(std::filesystem::file_size(m_folder.Narrow(m_table + ending)));
   }
-  EXPECT_EQ(UnsyncedNote::FindPowerCut(Path(m_folder.Wide(m_table + ".kvttable"))), sizes);
+  EXPECT_EQ(FindPowerCut(), sizes);
+}
+
+// Rows that follow in the shorter files would pass for synced.
+TEST_F(SyncsTest, NoSizeCountsAfterACompaction) {
+  Perform({{kDelete, 3}, {kCompact}});
+  EXPECT_EQ(FindPowerCut(), std::vector<int64_t>());
 }
 
 TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
@@ -436,28 +450,60 @@ TEST(NoteSyncsTest, SizesAreForgottenOnTheDiskEvenIfAnEarlierAttemptFailed) {
   }
 }
 
-// A list of tables, say, whose records must not be lost or mixed up by any power cut.
-TEST_F(SyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpaceIsUsedAgain) {
-  const ScratchFolder folder;
-  TableSubfile table(folder.Wide("a00000001.kvttable"));
-  ASSERT_TRUE(table.Create(eReadWrite));
-  m_table = "a00000001";
-  const std::vector<uint8_t> record(100);
-  const auto describe = [&](const std::function<bool()>& change) {
+// A row file without a catalogue.
+class SubfileSyncsTest : public SyncsTest {
+ protected:
+  void SetUp() override {
+    m_table = "a00000001";
+    ASSERT_TRUE(m_subfile.Create(eReadWrite));
+  }
+
+  std::vector<std::string> DescribeCalls(const std::function<bool()>& change) const {
     return Describe(RecordDiskCalls([&] { EXPECT_TRUE(change()); }));
-  };
-  table.SetOrdersWrites(true);
+  }
+
+  TableSubfile m_subfile{m_folder.Wide("a00000001.kvttable")};
+};
+
+// A list of tables, say, whose records must not be lost or mixed up by any power cut.
+TEST_F(SubfileSyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeOldSpaceIsUsed) {
+  const std::vector<uint8_t> record(100);
+  m_subfile.SetOrdersWrites(true);
   // A new block is written aside, with the entry in it.
   const std::string newBlock = "sync .kvttablx.new";
-  EXPECT_THAT(describe([&] { return table.WriteNewRecord(1, record); }),
+  EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteNewRecord(1, record); }),
               ElementsAre("write", "sync .kvttable", "write", newBlock, "rename .kvttablx.new",
                           "sync folder"));
-  EXPECT_THAT(describe([&] { return table.WriteNewRecord(2, record); }),
+  EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteNewRecord(2, record); }),
               ElementsAre("write", "sync .kvttable", "write"));
-  EXPECT_THAT(describe([&] { return table.UpdateRecord(1, std::vector<uint8_t>(5000)); }),
+  EXPECT_THAT(DescribeCalls([&] { return m_subfile.UpdateRecord(1, std::vector<uint8_t>(5000)); }),
               ElementsAre("write", "sync .kvttable", "write"));
-  EXPECT_THAT(describe([&] { return table.WriteHeaders(); }),
+  EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteHeaders(); }),
               ElementsAre("sync .kvttablx", "write"));
+}
+
+// Else the entry on the disk could still lead to the old record when its space is marked.
+TEST_F(SubfileSyncsTest, SpaceThatIsUsedAgainBeforeTheClosingWaitsForEntriesAndMarks) {
+  const std::vector<uint8_t> record(1 << 20);
+  ASSERT_TRUE(m_subfile.WriteNewRecord(1, record) && m_subfile.Sync());
+  const auto updateOften = [&] {
+    bool isDone = true;
+    for (int i = 0; i < 6; ++i) isDone = isDone && m_subfile.UpdateRecord(1, record);
+    return isDone;
+  };
+  EXPECT_THAT(DescribeCalls(updateOften), ElementsAre("write", "sync .kvttable", "sync .kvttablx",
+                                                      "write", "sync .kvttable", "write"));
+}
+
+TEST_F(SubfileSyncsTest, ATableHeaderIsChangedInPlaceOnlyWithinAPage) {
+  std::vector<uint8_t> header(9000, 'h');
+  const auto write = [&] { return m_subfile.WriteTableHeader(header); };
+  ASSERT_TRUE(write() && m_subfile.Sync());
+  header[100] = 'n';
+  EXPECT_THAT(DescribeCalls(write), ElementsAre("write"));
+  header[8000] = header[100] = 'm';
+  EXPECT_THAT(DescribeCalls(write),
+              ElementsAre("write", "sync .kvttable", "write", "sync .kvttable"));
 }
 
 // It would come back after a power cut, with records of the old layout.
@@ -503,6 +549,14 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
                            return call.kind == DiskCall::kWrite && call.name == list + ".kvttablx";
                          },
                          {items, relationships}},
+                        {"a feature dataset gets its item",
+                         [](ExtendedCatalog& c) {
+                           return c.CreateFeatureDatasetFromDefinition(FeatureDatasetXml("More"));
+                         },
+                         [&](const DiskCall& call) {
+                           return call.kind == DiskCall::kWrite && call.name == items + ".kvttablx";
+                         },
+                         {relationships}},
                         {"the note of a change goes",
                          [](ExtendedCatalog& c) { return c.RenameTable(u"\\Towns", u"Highways"); },
                          [](const DiskCall& call) {

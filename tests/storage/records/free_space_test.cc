@@ -318,9 +318,14 @@ TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
   for (int64_t page = 0; page < std::ssize(data); page += kPage) pagesLeft += data[page + 100] == 1;
   EXPECT_GT(pagesLeft * kPage, 30 * kSize);
 
+  // The pages that are left take no row that crosses them: a power cut could leave it with theirs.
+  Put(1, Filled(kSize - 10'000, 2));
+  const int64_t position = PositionOf(1);
+  EXPECT_TRUE(position >= std::ssize(data) || data[position + kSize / 2] != 1);
+
   // And yet all of it is there when they come.
   const int64_t fileSize = GetFileSize();
-  for (int32_t id = 1; id <= 40; ++id) Put(id, Filled(kSize - 10'000, 2));
+  for (int32_t id = 2; id <= 40; ++id) Put(id, Filled(kSize - 10'000, 2));
   EXPECT_LT(GetFileSize(), fileSize * 3 / 2);
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
