@@ -124,6 +124,9 @@ bool TableSubfile::Repair() {
   // New records will lie behind the last row that is left. Before they do, no entry on the disk may
   // lead there any more: neither that of a lost row nor that of one which a dead writer deleted.
   if (!m_offsets.Flush()) return FailInOffsetFile();
+  // Who had just put a new row-offset file in its place may not have lived to see that on the disk.
+  // The old one would come back with the entries of all that has been deleted since.
+  if (!SyncFolder()) return false;
   m_changing = true;
   if (!WriteHeaders()) return false;
   // Nor may the disk have older records there, which a new one would seem to be if it got lost.
