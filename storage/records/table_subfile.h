@@ -242,7 +242,7 @@ class TableSubfile {
   bool SyncNewRecord();
   void FreeRecord(Record record);
   bool SettleRows();
-  bool ReleaseSpace();
+  void ReleaseSpace();
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;
@@ -265,6 +265,8 @@ class TableSubfile {
   // A record has been overwritten, which ordered writes have yet to wait for.
   bool m_hasOverwritten = false;
   int64_t m_syncedSize = 0;  // while m_mayBeTorn
+  // Since the files were opened, a wait for the disk has failed whose caller was not told.
+  bool m_hasMissedSync = false;
   // Nobody else can know the files yet, and no power cut need leave anything of them.
   bool m_isExpendable = false;
 

@@ -125,6 +125,7 @@ bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
     if (m_isExpendable || m_records.Flush()) {
       FreeRecord(old);
     } else {
+      m_hasMissedSync = true;
       m_header.freeSpace += EndOf(old) - old.position;
     }
     return S_OK;
@@ -236,7 +237,10 @@ void TableSubfile::FreeRecord(Record record) {
   if (m_isExpendable) return m_space.Free(block);
   // A statement that deletes many rows wants no space, and would fill the memory with these.
   if (m_space.HoldsManyBlocks()) {
-    Guarded([&] { return ReleaseSpace() ? S_OK : E_FAIL; });
+    Guarded([&] {
+      ReleaseSpace();
+      return S_OK;
+    });
   }
   m_space.HoldBack(block);
 }
@@ -252,10 +256,16 @@ bool TableSubfile::SettleRows() {
   return true;
 }
 
-bool TableSubfile::ReleaseSpace() {
-  if (!m_records.Flush()) return FailInDataFile();
-  if (!m_offsets.Flush()) return FailInOffsetFile();
-  return MarkHeldBack() && SyncDataFile() && ListHeldBack();
+// Does amid changes what is otherwise done on closing. Failing costs nothing but space here. Yet
+// the system tells only once of rows that it could not store, so Sync() has to tell of them again.
+void TableSubfile::ReleaseSpace() {
+  const auto isStored = [&](bool isSynced) {
+    m_hasMissedSync = m_hasMissedSync || !isSynced;
+    return !m_hasMissedSync;
+  };
+  const bool isReleased = isStored(m_records.Flush()) && isStored(m_offsets.Flush()) &&
+                          MarkHeldBack() && isStored(m_records.Flush()) && ListHeldBack();
+  if (!isReleased) m_space.ForgetHeldBack();
 }
 
 bool TableSubfile::MarkHeldBack() {

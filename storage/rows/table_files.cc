@@ -151,6 +151,23 @@ HRESULT TableFiles::Repair() {
   for (const auto& file : m_files) {
     if (!file->StoreDerivedCounts()) return ReportWriteFailure(*file);
   }
+  return DropRemains();
+}
+
+// What a lost row still has in the other files. After another power cut, the next row with its id
+// could be found with them.
+HRESULT TableFiles::DropRemains() {
+  for (size_t i = 1; i < m_files.size(); ++i) {
+    for (int32_t objectId = 0;;) {
+      if (!m_files[i]->FindNextObjectID(objectId, &objectId)) return E_FAIL;
+      if (objectId == 0) break;
+      const HRESULT found = FindRow(objectId);
+      RETURN_IF_FAILED(found);
+      if (found == kNoRowAtObjectId && !m_files[i]->DeleteRecord(objectId)) {
+        return ReportWriteFailure(*m_files[i]);
+      }
+    }
+  }
   return S_OK;
 }
 

@@ -366,6 +366,30 @@ TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
   EXPECT_FALSE(copiesBlocks(Perform({{kCompact}})));
 }
 
+// The system tells only once of rows that it could not store. While a table is being written nobody
+// needs to hear of that, but whoever closes it does.
+TEST(SpaceSyncsTest, AFailureAmidChangesIsToldOnClosing) {
+  const std::vector<uint8_t> record(1'000'000, 'r');
+  int failures = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    const ScratchFolder folder;
+    TableSubfile table(folder.Wide("a1.kvttable"));
+    ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(1, record) && table.Sync());
+    for (int i = 0; i < 5; ++i) ASSERT_TRUE(table.UpdateRecord(1, record));
+
+    TakeFailedSync();
+    InjectFault(Fault::kOneError, call);
+    const bool isUpdated = table.UpdateRecord(1, record);
+    calls = std::max(calls, CountedCalls() + (isUpdated ? 0 : 1));
+    InjectFault(Fault::kNone);
+    if (!TakeFailedSync()) continue;
+    ++failures;
+    EXPECT_TRUE(isUpdated) << call;
+    EXPECT_FALSE(table.Sync()) << call;
+  }
+  EXPECT_EQ(failures, 3);
+}
+
 // Processes that all wait for the disk before they take the write lock meet under it. So the note
 // on the disk must go on telling of writers where nobody syncs it again.
 TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
