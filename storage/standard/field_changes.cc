@@ -258,7 +258,11 @@ HRESULT StandardDatafile::StoreFieldChange(const FieldChange& change) {
 
 // A failure here leaves the table closed, or something on the disk that nothing refers to.
 HRESULT StandardDatafile::FinishFieldChange(const FieldChange& change, bool isMade) {
-  Guarded([&] { return m_files.WriteHeaders(); });
+  Guarded([&] {
+    RETURN_IF_FAILED(m_files.WriteHeaders());
+    // Once the files are closed, nobody knows any more that the lists have changed.
+    return m_files.SyncFreeLists();
+  });
   CloseFiles();
   // Callers are to see the new fields even if the files cannot be opened just now.
   if (isMade) RETURN_IF_FAILED(Adopt(change.definition, change.header));

@@ -130,6 +130,7 @@ TEST_F(SyncsTest, AClosedTableIsOnTheDisk) {
       {{kInsertAtKey, 5000}, {kInsertAtKey, 2000}, {kClose}},  // a block between two others
       {{kCreateIndex}, {kClose}},
       {{kLoadOnlyOn}, {kInsert, 5}, {kLoadOnlyOff}, {kClose}},
+      {{kUpdate, 1, 1, 900}, {kUpdate, 1}, {kClose}, {kInsert, 6, 0, 90}, {kAddField}, {kClose}},
       {{kRenameField, 1}, {kAddField, 2}, {kCompact}, {kClose}},
       {{kCreateTable}, {kClose}},
       {{kTruncate}, {kClose}}};
