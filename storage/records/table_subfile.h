@@ -178,9 +178,10 @@ class TableSubfile {
   // As far as this object knows; others may have made the file longer.
   int64_t GetDataFileSize() const { return m_records.GetSize(); }
   // Where the records end that were complete when the header was last read or written. 0 in files
-  // of older versions, which do not say.
+  // of older versions, which do not say, and when the header could not be written: who repairs the
+  // files may put new records before that end.
   int64_t GetStoredEnd() const {
-    return m_header.version < FileHeader::kCurrentVersion ? 0 : m_storedFileSize;
+    return m_loaded && m_header.version >= FileHeader::kCurrentVersion ? m_storedFileSize : 0;
   }
   SubfileMode GetMode() const { return m_mode; }
   int32_t GetOffsetWidth() const { return m_header.offsetWidth; }

@@ -391,6 +391,18 @@ TEST(SpaceSyncsTest, AFailureAmidChangesIsToldOnClosing) {
   EXPECT_EQ(failures, 3);
 }
 
+// Whoever repairs the files goes by the header, and may put rows before that end which nobody
+// syncs.
+TEST(SpaceSyncsTest, AnEndThatIsNotInTheHeaderCountsForNothing) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(1, std::vector<uint8_t>(100)));
+  InjectFault(Fault::kBrokenDisk, 1);
+  EXPECT_FALSE(table.WriteHeaders());
+  InjectFault(Fault::kNone);
+  EXPECT_EQ(table.GetStoredEnd(), 0);
+}
+
 // Processes that all wait for the disk before they take the write lock meet under it. So the note
 // on the disk must go on telling of writers where nobody syncs it again.
 TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
