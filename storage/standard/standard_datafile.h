@@ -139,7 +139,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
     }
     // For changes of rows: E_FAIL unless the table is open for writing.
     HRESULT Begin();
-    // For changes of free space alone: what a killed writer has half changed stays as it is.
+    // For changes of free space alone. TableFiles::MarkHeldBack puts back what a killed writer has
+    // half changed, and has to wait for the disk after that.
     HRESULT BeginUpkeep() { return m_table.m_isWriting ? S_OK : BeginWriting(); }
     // For all other changes.
     HRESULT OpenAndBegin();
