@@ -11,6 +11,7 @@
 #include "platform/file_sharing.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
+#include "storage/rows/table_files.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/child_process.h"
@@ -56,6 +57,31 @@ TEST(RepairTest, IsOnTheDiskBeforeTheFirstNewRowAndDropsAllLostRowsInOneGo) {
     EXPECT_LE(copies, 1);
     EXPECT_EQ(table.GetRowCount(), 1000);
   }
+}
+
+// A writer was killed when he had put a new row-offset file in the place of the old one, and had
+// yet to wait for that. A power cut could bring back the old one, whose entries lead to space that
+// has other rows by then.
+TEST(RepairTest, WaitsForTheFolderInWhichADeadWriterHasReplacedAFile) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(20)));
+  ASSERT_TRUE(table.Sync());
+  table.Close();
+  const std::string data = folder.Narrow("a1.kvttable");
+  std::filesystem::resize_file(data, std::filesystem::file_size(data) + 1);
+
+  ASSERT_TRUE(table.Open(eReadWrite));
+  bool isFolderSynced = false;
+  bool isNewRow = false;
+  for (const DiskCall& call : RecordDiskCalls(
+           [&] { EXPECT_TRUE(table.WriteNewRecord(2, std::vector<uint8_t>(20, 'n'))); })) {
+    isNewRow = isNewRow || call.bytes.ends_with('n');
+    isFolderSynced = isFolderSynced || (call.kind == DiskCall::kSyncFolder && !isNewRow);
+  }
+  EXPECT_TRUE(isNewRow);
+  EXPECT_TRUE(isFolderSynced);
 }
 
 // A table that is being changed when the power fails. Nobody closes it then, so its writer is
@@ -173,6 +199,30 @@ TEST_F(PowerCutTest, TheRepairDropsARowThatMakesNoSenseOnlyIfThePowerCutCanBeThe
   ASSERT_TRUE(file.Open(eReadOnly));
   EXPECT_TRUE(file.RowExists(kOld));
   EXPECT_FALSE(file.RowExists(kNew));
+}
+
+// After another power cut, the next row with its id could be found with them.
+TEST_F(PowerCutTest, TheOutOfLineFieldsOfALostRowGoWithIt) {
+  Create(u"BLOB_OUTOFLINE");
+  const std::string offsetFile = ToUtf8(RowOffsetIndex::PathFor(m_path).Text());
+  const std::vector<uint8_t> rows = LoadFile(m_rowFile);
+  const std::vector<uint8_t> offsets = LoadFile(offsetFile);
+  Model lost;
+  KillAfter([&](TableUser& user) { return user.Perform({kInsert, 20, 0, 100}, &lost); });
+  SaveFile(m_rowFile, rows);
+  SaveFile(offsetFile, offsets);
+  LetTheSystemStartAnew();
+
+  const auto hasBlobOfLostRow = [&] {
+    TableSubfile blobs(MakeSubfileName(m_path, u"B"));
+    EXPECT_TRUE(blobs.Open(eReadOnly));
+    return blobs.RowExists(11);
+  };
+  ASSERT_TRUE(hasBlobOfLostRow());
+  TableUser user{Path(m_folder.Wide())};
+  EXPECT_EQ(user.Open(), S_OK);
+  EXPECT_FALSE(hasBlobOfLostRow());
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 // It may hold any mixture of what was ever in it.
