@@ -345,6 +345,28 @@ std::vector<RowScript> MakeRowScripts() {
   // And these in the space between, which the repair has found.
   killedUnderLock.push_back({kClose});
   for (const Step& step : inserts(1007, 4, 90)) killedUnderLock.push_back(step);
+  // A writer who is killed between two locks loses the space that he holds back, and leaves nothing
+  // to repair. The next closing finds it. What it joins had several rows and marks.
+  std::vector<Step> lostSpace = inserts(41, 9, 700'000);
+  for (int32_t key = 41; key < 49; ++key) lostSpace.push_back({kDelete, key});
+  lostSpace.insert(lostSpace.end(), {kKill, {kUpdate, 3, 1, 300}, {kClose}});
+  for (int32_t key = 50; const int32_t size : {900'000, 9000, 50, 700'000, 120, 30'000, 600'000}) {
+    lostSpace.push_back({kInsert, key++, 0, size});
+  }
+  lostSpace.insert(lostSpace.end(), {{kUpdate, 4, 1, 200}, {kDelete, 49}});
+  // One writer holds as much back while the other closes the table, who must not find that.
+  std::vector<Step> holder;
+  std::vector<Step> finder;
+  for (int32_t key = 101; key < 109; ++key) holder.push_back({kInsertAtKey, key, 0, 700'000});
+  for (int32_t key = 101; key < 109; ++key) holder.push_back({kDelete, key});
+  for (int32_t key = 21; key < 36; ++key) finder.push_back({kUpdate, key, 1, 300});
+  finder.push_back({kClose});
+  for (int32_t key = 1; key < 6; ++key) {
+    holder.push_back({kDelete, key});
+    finder.push_back({kInsertAtKey, 200 + key, 0, 600'000 + key});
+  }
+  holder.insert(holder.end(), {{kUpdate, 6, 1, 300}, {kClose}, {kUpdate, 7, 1, 300}});
+  finder.insert(finder.end(), {{kUpdate, 36, 1, 300}, {kClose}, {kUpdate, 37, 1, 300}});
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -364,6 +386,7 @@ std::vector<RowScript> MakeRowScripts() {
       {"rows longer than a page", longRounds},
       {.name = "rows longer than a page, under one lock", .steps = longRounds, .holdsLock = true},
       {.name = "rows longer than a megabyte", .steps = megabytes, .holdsLock = true},
+      {"rows in space that was lost", lostSpace},
       {"rows in several sessions", sessions},
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},
@@ -405,6 +428,7 @@ std::vector<RowScript> MakeRowScripts() {
       {.name = "rows of two writers",
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
+      {.name = "rows beside space of another writer", .steps = holder, .othersSteps = finder},
   };
 }
 
