@@ -136,6 +136,9 @@ bool TableSubfile::Refresh() {
 }
 
 void TableSubfile::SetOrdersWrites(bool on) {
+  // Ordered writes have no note. So nothing would tell others, between the locks, that this object
+  // still holds back what a repair has found, and they would find it again.
+  if (on) m_space.ForgetHeldBack();
   m_ordersWrites = on;
   m_offsets.SetOrdersWrites(on);
 }

@@ -306,6 +306,34 @@ TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
+// Nothing tells others of it between the locks, and they may find it.
+TEST_F(FreeSpaceTest, OrderedWritesTakeOverNoSpaceThatWasHeldBack) {
+  constexpr int64_t kSize = 1 << 20;
+  for (int32_t id = 1; id <= 12; ++id) Put(id, Filled(kSize, id));
+  ASSERT_TRUE(m_table.Sync());
+  for (int32_t id = 1; id <= 6; ++id) Remove(id);
+  ASSERT_TRUE(m_table.Sync());
+  m_table.SetOrdersWrites(true);
+
+  TableSubfile other(m_path);
+  ASSERT_TRUE(other.Open(eReadWrite));
+  ASSERT_TRUE(other.DeleteRecord(11));
+  m_rows.erase(11);
+  ASSERT_TRUE(other.Sync() && other.FindLostSpace());
+  ASSERT_TRUE(other.MarkHeldBack() && other.ListHeldBack());
+  const Bytes data = Filled(kSize, 20);
+  for (int32_t id = 20; id <= 25; ++id) {
+    ASSERT_TRUE(other.WriteNewRecord(id, data));
+    m_rows[id] = data;
+  }
+  other.Close();
+
+  ASSERT_TRUE(m_table.Refresh());
+  Remove(12);
+  ASSERT_TRUE(m_table.WriteHeaders());
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
 TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
   constexpr int64_t kSize = 1 << 20;
   for (int32_t id = 1; id <= 40; ++id) Put(id, Filled(kSize, 1));
