@@ -240,7 +240,10 @@ bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxB
 int64_t FreeSpace::MuchSpace() const { return std::max(m_header.fileSize / 4, kMinSpaceHeldBack); }
 
 bool FreeSpace::HasLostMuch() const {
-  if (!m_list) return false;
+  // To look for it takes a visit to every row, and can be in vain each time: where there are more
+  // gaps than can be held back, say. So it must not take much longer than the changes have.
+  constexpr int64_t kMaxRowsForEach = 10'000;
+  if (!m_list || m_header.rowCount > kMaxRowsForEach * std::ssize(m_heldBack)) return false;
   // Pieces that are too short for the list lie between records.
   const int64_t inShortPieces = int64_t{m_header.rowCount} * (kMinListedSize - 1);
   const int64_t unlisted = m_header.freeSpace - m_heldBackSize - inShortPieces;

@@ -288,6 +288,7 @@ TEST_F(FreeSpaceTest, WhatIsFreedBetweenMarkingAndListingWaitsForTheNextTime) {
 TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
   constexpr int64_t kSize = 1 << 20;
   for (int32_t id = 1; id <= 12; ++id) Put(id, Filled(kSize, id));
+  Put(13, Filled(100, 13));
   Reopen();
   for (int32_t id = 1; id <= 3; ++id) Remove(id);
   Reopen();
@@ -296,7 +297,8 @@ TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
   m_table.Close();
   ASSERT_TRUE(m_table.Open(eReadWrite));
   const int64_t fileSize = GetFileSize();
-  ASSERT_TRUE(m_table.FindLostSpace());
+  Remove(13);
+  ASSERT_TRUE(m_table.Sync() && m_table.FindLostSpace());
   Reopen();
   for (int32_t id = 20; id < 29; ++id) {
     Put(id, Filled(kSize, id));
@@ -304,6 +306,33 @@ TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
   }
   EXPECT_LT(GetFileSize(), fileSize + 3 * kSize);
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
+// It takes a visit to every row, and can be in vain.
+TEST_F(FreeSpaceTest, LooksForLostSpaceOnlyAfterAFairNumberOfChanges) {
+  constexpr int32_t kCount = 40'000;
+  const Bytes record = Filled(300, 1);
+  for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.WriteNewRecord(id, record));
+  ASSERT_TRUE(m_table.Sync());
+  for (int32_t id = 1; id <= kCount / 2; ++id) ASSERT_TRUE(m_table.DeleteRecord(id));
+  ASSERT_TRUE(m_table.Sync());
+  m_table.Close();
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  const int64_t end = GetFileSize();
+  for (const int32_t changeCount : {1, 3}) {
+    for (int32_t i = 0; i < changeCount; ++i) {
+      ASSERT_TRUE(m_table.DeleteRecord(kCount - 10 * changeCount - 2 * i));
+    }
+    ASSERT_TRUE(m_table.Sync() && m_table.FindLostSpace());
+    Reopen();
+    bool isFound = false;
+    for (int32_t i = 1; i <= 10; ++i) {
+      const int32_t id = kCount + 10 * changeCount + i;
+      Put(id, Filled(100'000, 2));
+      isFound = isFound || PositionOf(id) < end;
+    }
+    EXPECT_EQ(isFound, changeCount > 1);
+  }
 }
 
 // Nothing tells others of it between the locks, and they may find it.
