@@ -96,8 +96,10 @@ HRESULT StandardDatafile::Close() {
                                    : S_OK;
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
-  // After a failure the note has to stay.
-  if (SUCCEEDED(result)) result = Guarded([&] { return LeaveNote(syncedSizes); });
+  // After a failure the note has to stay, and so it has when one has closed the files amid changes.
+  if (SUCCEEDED(result) && !m_changedSinceOpen) {
+    result = Guarded([&] { return LeaveNote(syncedSizes); });
+  }
   m_note = {};
   CloseFiles();
   return result;

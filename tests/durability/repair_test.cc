@@ -225,6 +225,21 @@ TEST_F(PowerCutTest, TheOutOfLineFieldsOfALostRowGoWithIt) {
   EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
+// A table closes by itself when one of its files has gone. Nobody can wait for its rows then.
+TEST_F(PowerCutTest, ClosingATableThatHasLostAFileKeepsTheNote) {
+  Create(u"GEOMETRY_AND_BLOB_OUTOFLINE");
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_TRUE(user.Perform({kInsert, 20, 0, 100}, &m_model));
+  for (const auto& file : std::filesystem::directory_iterator(m_folder.Narrow())) {
+    if (file.path().extension() == ".subfile") std::filesystem::remove(file.path());
+  }
+  EXPECT_NE(user.Run({kUpdate, 20, 1, 50}, m_model), S_OK);
+  user.Run({kClose}, m_model);
+  ASSERT_TRUE(std::filesystem::exists(m_note));
+  LetTheSystemStartAnew();
+  EXPECT_TRUE(UnsyncedNote::FindPowerCut(m_path));
+}
+
 // It may hold any mixture of what was ever in it.
 TEST_F(PowerCutTest, AnUndoFileIsNotApplied) {
   Create(u"BLOB_OUTOFLINE");
