@@ -75,10 +75,7 @@ HRESULT StandardDatafile::LeaveNote(std::span<const int64_t> syncedSizes) {
 // that under the lock would keep others out, so the lock is taken for two moments. When it is
 // refused, the space is lost until somebody closes the table who finds that much is missing.
 HRESULT StandardDatafile::GiveSpaceBack() {
-  HRESULT result = RunUnderBriefLock([&] {
-    if (m_note.IsOnlyWriter()) RETURN_IF_FAILED(m_files.FindLostSpace());
-    return m_files.MarkHeldBack();
-  });
+  HRESULT result = RunUnderBriefLock([&] { return m_files.MarkHeldBack(); });
   if (result != S_OK) return result;
   RETURN_IF_FAILED(m_files.SyncDataFiles());
   result = RunUnderBriefLock([&] { return m_files.ListHeldBack(); });

@@ -205,6 +205,10 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
   }
   RETURN_IF_FAILED(m_table.AnnounceChange());
   RETURN_IF_FAILED(m_table.JoinNote());
+  // Writers who were killed have never closed the table.
+  if (!m_table.m_changedSinceOpen && m_table.m_note.IsOnlyWriter()) {
+    RETURN_IF_FAILED(m_table.m_files.FindLostSpace());
+  }
   m_table.m_isWriting = m_table.m_changedSinceOpen = true;
   return S_OK;
 }

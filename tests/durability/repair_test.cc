@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <set>
@@ -256,6 +257,26 @@ TEST_F(PowerCutTest, AnUndoFileIsNotApplied) {
   std::filesystem::path undoFile = m_rowFile;
   SaveFile(undoFile.replace_extension("undo"), {undo.begin(), undo.end()});
   SaveFile(m_note, {'?'});
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_EQ(user.Open(), S_OK);
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+}
+
+// Each has held back what he freed, and leaves the files as if nothing were missing.
+TEST_F(PowerCutTest, WritersKilledBetweenTwoChangesMakeTheFileNoLongerForEver) {
+  constexpr int32_t kSize = 100'000;
+  Create(u"");
+  for (int32_t round = 1; round <= 12; ++round) {
+    std::vector<Step> steps;
+    for (int32_t i = 0; i < 35; ++i) steps.push_back({kUpdate, 1 + i % 4, round, kSize + i});
+    KillAfter([&](TableUser& user) {
+      return std::ranges::all_of(steps,
+                                 [&](const Step& step) { return user.Perform(step, &m_model); });
+    });
+    for (const Step& step : steps) m_model.Apply(step);
+  }
+  // Twice what one of them frees, and the rows.
+  EXPECT_LT(std::filesystem::file_size(m_rowFile), 80 * kSize);
   TableUser user{Path(m_folder.Wide())};
   ASSERT_EQ(user.Open(), S_OK);
   EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
