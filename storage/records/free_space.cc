@@ -232,7 +232,13 @@ void FreeSpace::HoldBack(FreeBlock block) {
 }
 
 bool FreeSpace::IsWorthReleasing() const {
-  return m_heldBackSize >= std::clamp(m_header.fileSize / 2, kMinSpaceHeldBack, kMaxSpaceHeldBack);
+  const int64_t rowsSize = m_header.fileSize - m_header.freeSpace;
+  const int64_t enough = std::clamp(rowsSize, kMinSpaceHeldBack, kMaxSpaceHeldBack);
+  if (m_heldBackSize >= enough) return true;
+  // Each writer holds back his own, so several together would let the file grow by several times
+  // as much.
+  constexpr int64_t kWritersWithoutMore = 4;
+  return m_heldBackSize >= enough / kWritersWithoutMore && GetUnlistedSize() >= enough;
 }
 
 bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxBlocksHeldBack; }
@@ -243,11 +249,17 @@ bool FreeSpace::HasLostMuch() const {
   // To look for it takes a visit to every row, and can be in vain each time: where there are more
   // gaps than can be held back, say. So it must not take much longer than the changes have.
   constexpr int64_t kMaxRowsForEach = 10'000;
-  if (!m_list || m_header.rowCount > kMaxRowsForEach * std::ssize(m_heldBack)) return false;
+  const int64_t changeCount = std::max<int64_t>(std::ssize(m_heldBack), 1);
+  return m_header.rowCount <= kMaxRowsForEach * changeCount &&
+         GetUnlistedSize() - m_heldBackSize > MuchSpace();
+}
+
+// What is held back, by anybody, or lost. Rather too little, and 0 while the list is not open.
+double FreeSpace::GetUnlistedSize() const {
+  if (!m_list) return 0;
   // Pieces that are too short for the list lie between records.
   const int64_t inShortPieces = int64_t{m_header.rowCount} * (kMinListedSize - 1);
-  const int64_t unlisted = m_header.freeSpace - m_heldBackSize - inShortPieces;
-  return unlisted - m_list->GetMaxSize() > MuchSpace();
+  return m_header.freeSpace - inShortPieces - m_list->GetMaxSize();
 }
 
 void FreeSpace::ForgetHeldBack() {
@@ -295,7 +307,9 @@ std::vector<FreeBlock> FreeSpace::TakeListed(int64_t releasedCount) {
 std::vector<FreeSpace::Part> FreeSpace::TakeParts() {
   std::vector<Part> parts;
   const auto maxSize = static_cast<int32_t>(MaxJoinedSize());
-  for (FreeBlock block : TakeHeldBack()) {
+  const std::vector<FreeBlock> heldBack = TakeHeldBack();
+  parts.reserve(heldBack.size());
+  for (FreeBlock block : heldBack) {
     for (; block.size > maxSize; block = {block.position + maxSize, block.size - maxSize}) {
       parts.push_back({{block.position, maxSize, block.isMarked}});
     }

@@ -81,6 +81,7 @@ class FreeSpace {
 
   FreeList& GetList();
   int64_t MuchSpace() const;
+  double GetUnlistedSize() const;
   bool IsFree(FreeBlock block);
   bool IsBlank(FreeBlock block);
   bool HasBlankPageStart(int64_t page);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -145,6 +146,32 @@ TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
     EXPECT_LT(GetFileSize(), 3 * longestRows + (usage.staysOpen ? 4 << 20 : 0));
     EXPECT_TRUE(ReadRows(m_table) == m_rows);
   }
+}
+
+// Each holds back what he has freed, and never closes the table.
+TEST_F(FreeSpaceTest, WritersWhoTakeTurnsLetTheFileGrowNoMoreThanOne) {
+  constexpr int kWriters = 4;
+  constexpr int32_t kRowCount = 500;
+  constexpr size_t kLongest = 6000;
+  TableSubfile second(m_path), third(m_path), fourth(m_path);
+  const std::array<TableSubfile*, kWriters> writers = {&m_table, &second, &third, &fourth};
+  for (int32_t id = 1; id <= kRowCount; ++id) Put(id, Filled(kLongest, id));
+  Reopen();
+  for (TableSubfile* writer : writers) ASSERT_TRUE(writer == &m_table || writer->Open(eReadWrite));
+  std::mt19937 random;
+  for (int turn = 0; turn < 600; ++turn) {
+    TableSubfile& writer = *writers[turn % kWriters];
+    ASSERT_TRUE(writer.Refresh());
+    for (int i = 0; i < 20; ++i) {
+      const int32_t id = 1 + random() % kRowCount;
+      m_rows[id] = Filled(kLongest / 2 + random() % (kLongest / 2), random() | 1);
+      ASSERT_TRUE(writer.UpdateRecord(id, m_rows[id]));
+    }
+    ASSERT_TRUE(writer.WriteHeaders());
+  }
+  EXPECT_LT(GetFileSize(), 3 * kRowCount * kLongest + (4 << 20));
+  ASSERT_TRUE(m_table.Refresh());
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
 // The pages of the record before are on the disk, and so is the entry that leads to the new one.
