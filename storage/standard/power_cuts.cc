@@ -73,7 +73,7 @@ HRESULT StandardDatafile::LeaveNote(std::span<const int64_t> syncedSizes) {
 // The space must not be listed before its marks are on the disk, too: a power cut that took a
 // record from there would leave the old one in its place, and so another row's values. To wait for
 // that under the lock would keep others out, so the lock is taken for two moments. When it is
-// refused, the space is lost until somebody closes the table who finds that much is missing.
+// refused, the space is lost until somebody who writes alone finds that much is missing.
 HRESULT StandardDatafile::GiveSpaceBack() {
   HRESULT result = RunUnderBriefLock([&] { return m_files.MarkHeldBack(); });
   if (result != S_OK) return result;

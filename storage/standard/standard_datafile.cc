@@ -205,7 +205,8 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
   }
   RETURN_IF_FAILED(m_table.AnnounceChange());
   RETURN_IF_FAILED(m_table.JoinNote());
-  // Writers who were killed have never closed the table.
+  // Due twice: before the first change, since writers who are always killed never close the table,
+  // and on closing, which begins to write once more.
   if (!m_table.m_changedSinceOpen && m_table.m_note.IsOnlyWriter()) {
     RETURN_IF_FAILED(m_table.m_files.FindLostSpace());
   }
