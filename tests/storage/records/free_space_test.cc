@@ -5,49 +5,17 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
-#include <fstream>
-#include <map>
 #include <random>
 
-#include "storage/records/table_subfile.h"
-#include "tests/support/scratch_folder.h"
+#include "tests/storage/records/record_table.h"
 
 namespace tabrinx {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-using Rows = std::map<int32_t, Bytes>;
-
-constexpr const char* kData = "a1.kvttable";
-constexpr const char* kFreeList = "a1.freelist";
 constexpr int64_t kPage = 4096;
 
-Bytes Filled(size_t size, int value) { return Bytes(size, static_cast<uint8_t>(value)); }
-
-class FreeSpaceTest : public ::testing::Test {
+class FreeSpaceTest : public RecordTableTest {
  protected:
-  void SetUp() override { ASSERT_TRUE(m_table.Create(eReadWrite)); }
-
-  Bytes Load(const char* name) const {
-    Bytes bytes(std::filesystem::file_size(m_folder.Narrow(name)));
-    std::ifstream(m_folder.Narrow(name)).read(reinterpret_cast<char*>(bytes.data()), bytes.size());
-    return bytes;
-  }
-  void Save(const char* name, const Bytes& bytes) const {
-    std::filesystem::remove(m_folder.Narrow(name));
-    std::ofstream(m_folder.Narrow(name))
-        .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  }
-
-  void Put(int32_t id, const Bytes& data) {
-    ASSERT_TRUE(m_rows.contains(id) ? m_table.UpdateRecord(id, data)
-                                    : m_table.WriteNewRecord(id, data));
-    m_rows[id] = data;
-  }
-  void Remove(int32_t id) {
-    ASSERT_TRUE(m_table.DeleteRecord(id));
-    m_rows.erase(id);
-  }
   // As a table that others may use meanwhile is closed and opened again.
   void Reopen() {
     ASSERT_TRUE(m_table.Sync());
@@ -56,19 +24,6 @@ class FreeSpaceTest : public ::testing::Test {
     ASSERT_TRUE(m_table.ListHeldBack());
     m_table.Close();
     ASSERT_TRUE(m_table.Open(eReadWrite));
-  }
-  int64_t PositionOf(int32_t id) {
-    int64_t position = 0;
-    m_table.GetOffsetIndex().GetRecordPosition(id, &position);
-    return position;
-  }
-  Rows ReadRows(TableSubfile& table) {
-    Rows rows;
-    std::span<const uint8_t> data;
-    for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) {
-      if (table.ViewRecord(id, &data)) rows[id].assign(data.begin(), data.end());
-    }
-    return rows;
   }
   int64_t GetFileSize() const { return std::filesystem::file_size(m_folder.Narrow(kData)); }
 
@@ -85,11 +40,6 @@ class FreeSpaceTest : public ::testing::Test {
     Save(kData, present);
     return rows;
   }
-
-  ScratchFolder m_folder;
-  std::u16string m_path = m_folder.Wide(kData);
-  TableSubfile m_table{m_path};
-  Rows m_rows;
 };
 
 struct Usage {

@@ -6,28 +6,21 @@
 
 #include <filesystem>
 #include <fstream>
-#include <map>
 #include <random>
 
 #include "platform/little_endian.h"
 #include "system/objects/error_manager.h"
 #include "system/text/bstr.h"
+#include "tests/storage/records/record_table.h"
 #include "tests/support/child_process.h"
-#include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-using Rows = std::map<int32_t, Bytes>;
 using ::testing::ElementsAre;
 
-constexpr const char* kData = "a1.kvttable";
 constexpr const char* kOffsets = "a1.kvttablx";
-constexpr const char* kFreeList = "a1.freelist";
 constexpr size_t kBlockSize = 5 * 1024;
-
-Bytes Filled(size_t size, int value) { return Bytes(size, static_cast<uint8_t>(value)); }
 
 std::vector<int32_t> Words(const Bytes& bytes, size_t offset, size_t count) {
   std::vector<int32_t> words;
@@ -37,53 +30,17 @@ std::vector<int32_t> Words(const Bytes& bytes, size_t offset, size_t count) {
   return words;
 }
 
-// Leaves out what cannot be read.
-Rows ReadRows(TableSubfile& table) {
-  Rows rows;
-  std::span<const uint8_t> data;
-  for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) {
-    if (table.ViewRecord(id, &data)) rows[id].assign(data.begin(), data.end());
-  }
-  return rows;
-}
-
-class TableSubfileTest : public ::testing::Test {
+class TableSubfileTest : public RecordTableTest {
  protected:
-  void SetUp() override { ASSERT_TRUE(m_table.Create(eReadWrite)); }
-
-  Bytes Load(const char* name) const {
-    Bytes bytes(std::filesystem::file_size(m_folder.Narrow(name)));
-    std::ifstream(m_folder.Narrow(name)).read(reinterpret_cast<char*>(bytes.data()), bytes.size());
-    return bytes;
-  }
-  void Save(const char* name, const Bytes& bytes) const {
-    std::filesystem::remove(m_folder.Narrow(name));
-    std::ofstream(m_folder.Narrow(name))
-        .write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  }
   void Patch(const char* name, size_t offset, int32_t value) const {
     Bytes bytes = Load(name);
     StoreLittleEndian<int32_t>(&bytes.at(offset), value);
     Save(name, bytes);
   }
 
-  void Put(int32_t id, const Bytes& data) {
-    ASSERT_TRUE(m_rows.contains(id) ? m_table.UpdateRecord(id, data)
-                                    : m_table.WriteNewRecord(id, data));
-    m_rows[id] = data;
-  }
-  void Remove(int32_t id) {
-    ASSERT_TRUE(m_table.DeleteRecord(id));
-    m_rows.erase(id);
-  }
   bool GiveSpaceBack() {
     return m_table.Sync() && m_table.MarkHeldBack() && m_table.SyncDataFile() &&
            m_table.ListHeldBack();
-  }
-  int64_t PositionOf(int32_t id) {
-    int64_t position = 0;
-    m_table.GetOffsetIndex().GetRecordPosition(id, &position);
-    return position;
   }
   void ExpectRowsOnDisk() {
     TableSubfile reader(m_path);
@@ -91,11 +48,6 @@ class TableSubfileTest : public ::testing::Test {
     EXPECT_EQ(reader.GetRowCount(), std::ssize(m_rows));
     EXPECT_TRUE(ReadRows(reader) == m_rows);
   }
-
-  ScratchFolder m_folder;
-  std::u16string m_path = m_folder.Wide(kData);
-  TableSubfile m_table{m_path};
-  Rows m_rows;
 };
 
 TEST_F(TableSubfileTest, WritesTheStoredLayouts) {
