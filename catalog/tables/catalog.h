@@ -201,7 +201,6 @@ class Catalog : public TableCatalog {
   HRESULT CompactTable(std::u16string_view name);
   void DeleteIdleCompanions();
 
-  std::vector<int32_t> ListIdsOfFiles(bool isDelta, std::u16string_view extension) const;
   HRESULT FindTable(std::u16string_view name, TableEntry* entry);
   HRESULT FindCatalogRow(std::u16string_view name, TableEntry* entry);
 

@@ -5,6 +5,7 @@
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/datafile_ptr.h"
+#include "catalog/tables/folder_survey.h"
 #include "catalog/tables/system_catalog_writer.h"
 #include "platform/guarded.h"
 #include "system/objects/error_manager.h"
@@ -54,7 +55,7 @@ HRESULT Catalog::CompactTable(std::u16string_view name) {
 }
 
 void Catalog::DeleteIdleCompanions() {
-  for (const int32_t id : ListIdsOfFiles(/*isDelta=*/true, u"kvttable")) {
+  for (const int32_t id : ListCompanions(m_folder)) {
     const Path rowFile = TableFilePath(id, /*isDelta=*/true);
     const bool isOpenHere = std::ranges::any_of(m_tables, [&](const auto& cached) {
       return cached.second.datafile != nullptr && cached.second.datafile->GetPath() == rowFile;

@@ -19,7 +19,9 @@ bool EndsWithNoCase(std::string_view name, std::string_view ending) {
 
 // Where the ending of a file that is named after a table begins.
 constexpr size_t kDot = 9;
+constexpr std::string_view kRowFileEnding = ".kvttable";
 constexpr std::string_view kOfTables = "aA";
+constexpr std::string_view kOfCompanions = "dD";
 constexpr std::string_view kOfTablesAndCompanions = "aAdD";
 
 // Of a name that begins with one of the letters, eight hexadecimal digits and a dot; else 0.
@@ -29,6 +31,11 @@ int32_t TableIdOf(std::string_view name, std::string_view letters) {
   int32_t id = 0;
   const char* end = std::from_chars(&name[1], &name[kDot], id, kHexadecimal).ptr;
   return end == &name[kDot] ? id : 0;
+}
+
+// For a name with a table's id.
+bool HasWholeEnding(std::string_view name, std::string_view ending) {
+  return name.size() == kDot + ending.size() && EndsWithNoCase(name, ending);
 }
 
 }  // namespace
@@ -48,14 +55,20 @@ std::set<int32_t> ListDeletedTables(const Path& folder) {
   std::vector<int32_t> present;
   const bool isListed = VisitNativeFileNames(folder, [&](std::string_view name) {
     const int32_t tableId = TableIdOf(name, kOfTables);
-    const auto endsIn = [&](std::string_view ending) {
-      return name.size() == kDot + ending.size() && EndsWithNoCase(name, ending);
-    };
-    if (tableId > 0 && endsIn(".deleted")) deleted.insert(tableId);
-    if (tableId > 0 && endsIn(".kvttable")) present.push_back(tableId);
+    if (tableId > 0 && HasWholeEnding(name, ".deleted")) deleted.insert(tableId);
+    if (tableId > 0 && HasWholeEnding(name, kRowFileEnding)) present.push_back(tableId);
   });
   for (const int32_t tableId : present) deleted.erase(tableId);
   return isListed ? deleted : std::set<int32_t>();
+}
+
+std::vector<int32_t> ListCompanions(const Path& folder) {
+  std::vector<int32_t> tableIds;
+  VisitNativeFileNames(folder, [&](std::string_view name) {
+    const int32_t tableId = TableIdOf(name, kOfCompanions);
+    if (tableId > 0 && HasWholeEnding(name, kRowFileEnding)) tableIds.push_back(tableId);
+  });
+  return tableIds;
 }
 
 bool ListFilesOfTables(const Path& folder, const std::set<int32_t>& tableIds,

@@ -25,6 +25,9 @@ struct FolderSurvey {
 // file again, as after files were put back from a backup. None when not all names could be listed.
 std::set<int32_t> ListDeletedTables(const Path& folder);
 
+// The tables for which there is the row file of a delta companion.
+std::vector<int32_t> ListCompanions(const Path& folder);
+
 struct TableFile {
   int32_t tableId;
   std::u16string name;

@@ -1,13 +1,10 @@
 // Catalog: from the name of a table to its row in KVT_SystemCatalog and to its files.
 
-#include <charconv>
-
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/row_search.h"
 #include "catalog/tables/system_catalog_writer.h"
 #include "catalog/tables/table_use.h"
-#include "system/files/directory_cursor.h"
 #include "system/result_codes.h"
 #include "system/text/text_format.h"
 
@@ -67,21 +64,6 @@ HRESULT Catalog::ListTables(std::vector<ListedTable>* tables) {
     table.name = row[kTableNameColumn].value.Text();
     return ReadEntry(row[kTableIdColumn].value.lVal, row, &table.entry);
   });
-}
-
-// The ids for which the folder has a file that is named like the row file, but for its extension.
-std::vector<int32_t> Catalog::ListIdsOfFiles(bool isDelta, std::u16string_view extension) const {
-  constexpr int kHexadecimal = 16;
-  std::vector<int32_t> tableIds;
-  for (DirectoryCursor cursor(m_folder, std::u16string(u"*.").append(extension)); cursor.Next();) {
-    const std::string name = ToUtf8(cursor.GetFileName());
-    int32_t id = 0;
-    std::from_chars(name.data() + 1, name.data() + name.size(), id, kHexadecimal);
-    Path expected = TableFilePath(id, isDelta);
-    expected.SetExtension(extension);
-    if (EqualsNoCase(cursor.GetFileName(), expected.GetFileName())) tableIds.push_back(id);
-  }
-  return tableIds;
 }
 
 std::u16string Catalog::MakeTableFileName(int32_t tableId, bool isDelta) const {

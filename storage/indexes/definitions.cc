@@ -122,9 +122,9 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes) {
   bytes->clear();
-  if (File::ReadSnapshot(path, bytes, kMaxFileSize) || File::MapLastError() == kFileNotFound)
-    return S_OK;
-  return ResultFromFileError(File::MapLastError());
+  File file(path);
+  if (file.OpenUnnoticed()) return file.ReadAll(bytes, kMaxFileSize) ? S_OK : kErrFileIo;
+  return file.GetErrorCode() == kFileNotFound ? S_OK : ResultFromFileError(file.GetErrorCode());
 }
 
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,

@@ -78,12 +78,10 @@ int64_t RowOffsetIndex::PlaceOfOrdinal(int64_t ordinal) const {
 }
 
 int64_t RowOffsetIndex::OrdinalOf(int32_t block) const {
-  const bool allPresent = m_blocks.GetSetCount() == m_blocks.GetSize();
+  if (!HasGaps(m_blocks)) return block;
   const size_t slot = block % kCacheSlots;
-  if (!allPresent && slot < m_cache.size() && m_cache[slot].number == block) {
-    return m_cache[slot].ordinal;
-  }
-  return allPresent ? block : m_blocks.CountSetUpTo(block) - 1;
+  const bool isCached = slot < m_cache.size() && m_cache[slot].number == block;
+  return isCached ? m_cache[slot].ordinal : m_blocks.CountSetUpTo(block) - 1;
 }
 
 bool RowOffsetIndex::ReadBlock(int64_t ordinal, uint8_t* entries) {

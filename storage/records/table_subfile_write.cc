@@ -259,13 +259,13 @@ bool TableSubfile::SettleRows() {
 // Does amid changes what is otherwise done on closing. Failing costs nothing but space here. Yet
 // the system tells only once of rows that it could not store, so Sync() has to tell of them again.
 void TableSubfile::ReleaseSpace() {
-  const auto isStored = [&](bool isSynced) {
-    m_hasMissedSync = m_hasMissedSync || !isSynced;
-    return !m_hasMissedSync;
+  const auto release = [&] {
+    if (!m_records.Flush() || !m_offsets.Flush()) m_hasMissedSync = true;
+    if (m_hasMissedSync || !MarkHeldBack()) return false;
+    if (!m_records.Flush()) m_hasMissedSync = true;
+    return !m_hasMissedSync && ListHeldBack();
   };
-  const bool isReleased = isStored(m_records.Flush()) && isStored(m_offsets.Flush()) &&
-                          MarkHeldBack() && isStored(m_records.Flush()) && ListHeldBack();
-  if (!isReleased) m_space.ForgetHeldBack();
+  if (!release()) m_space.ForgetHeldBack();
 }
 
 bool TableSubfile::MarkHeldBack() {

@@ -104,12 +104,14 @@ bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
-HRESULT TableFiles::FindLostSpace() {
+HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
   for (const auto& file : m_files) {
-    if (!file->FindLostSpace()) return ReportWriteFailure(*file);
+    if (!(*file.*step)()) return ReportWriteFailure(*file);
   }
   return S_OK;
 }
+
+HRESULT TableFiles::FindLostSpace() { return ForEachFile(&TableSubfile::FindLostSpace); }
 
 HRESULT TableFiles::MarkHeldBack() {
   // To put back what a killed writer has half changed frees a record to which the entry on the disk
@@ -118,39 +120,19 @@ HRESULT TableFiles::MarkHeldBack() {
     RETURN_IF_FAILED(ApplyUndo());
     RETURN_IF_FAILED(Sync());
   }
-  for (const auto& file : m_files) {
-    if (!file->MarkHeldBack()) return ReportWriteFailure(*file);
-  }
-  return S_OK;
+  return ForEachFile(&TableSubfile::MarkHeldBack);
 }
 
-HRESULT TableFiles::ListHeldBack() {
-  for (const auto& file : m_files) {
-    if (!file->ListHeldBack()) return ReportWriteFailure(*file);
-  }
-  return S_OK;
-}
+HRESULT TableFiles::ListHeldBack() { return ForEachFile(&TableSubfile::ListHeldBack); }
 
-HRESULT TableFiles::SyncDataFiles() {
-  for (const auto& file : m_files) {
-    if (!file->SyncDataFile()) return ReportWriteFailure(*file);
-  }
-  return S_OK;
-}
+HRESULT TableFiles::SyncDataFiles() { return ForEachFile(&TableSubfile::SyncDataFile); }
 
-HRESULT TableFiles::SyncFreeLists() {
-  for (const auto& file : m_files) {
-    if (!file->SyncFreeList()) return ReportWriteFailure(*file);
-  }
-  return S_OK;
-}
+HRESULT TableFiles::SyncFreeLists() { return ForEachFile(&TableSubfile::SyncFreeList); }
 
 // The undo file goes first: it may hold any mixture of what was ever in it.
 HRESULT TableFiles::Repair() {
   if (File::Exists(m_undo.GetName()) && !m_undo.Clear()) return ReportWriteFailure(m_undo);
-  for (const auto& file : m_files) {
-    if (!file->StoreDerivedCounts()) return ReportWriteFailure(*file);
-  }
+  RETURN_IF_FAILED(ForEachFile(&TableSubfile::StoreDerivedCounts));
   return DropRemains();
 }
 

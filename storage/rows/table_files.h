@@ -102,6 +102,8 @@ class TableFiles {
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
   HRESULT ApplyUndo();
+  // Until `step` fails for one.
+  HRESULT ForEachFile(bool (TableSubfile::*step)());
   HRESULT DropRemains();
   bool LoadUndo() { return m_undo.Load(m_files); }
   std::vector<std::u16string> FindLeftovers() const;

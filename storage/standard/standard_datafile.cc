@@ -88,12 +88,14 @@ HRESULT StandardDatafile::Close() {
   const SyncDeferral deferral(m_unsynced);
   const bool needsSync = IsOpen() && std::exchange(m_changedSinceOpen, false);
   std::vector<int64_t> syncedSizes;
-  const HRESULT synced = needsSync ? Guarded([&] {
-    // Before the wait, since others may be making the files longer.
-    syncedSizes = m_files.ListStoredEnds();
-    return m_files.Sync();
-  })
-                                   : S_OK;
+  HRESULT synced = S_OK;
+  if (needsSync) {
+    synced = Guarded([&] {
+      // Before the wait, since others may be making the files longer.
+      syncedSizes = m_files.ListStoredEnds();
+      return m_files.Sync();
+    });
+  }
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
   // After a failure the note has to stay, and so it has when one has closed the files amid changes.

@@ -378,13 +378,6 @@ bool File::IsReadOnly(std::u16string_view name) {
          (status.stx_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
 }
 
-bool File::ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes, int64_t maxSize) {
-  File file;
-  file.m_handle.descriptor = OpenQuietly(name);
-  if (!file.IsOpen()) ExplainLink(name);
-  return file.IsOpen() && (file.ReadAll(bytes, maxSize) || Succeeds(EIO));
-}
-
 bool File::Delete(std::u16string_view name) {
   return Succeeds(DeleteSharedFile(NativeFileName(name)));
 }

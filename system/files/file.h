@@ -61,7 +61,8 @@ class File {
   // shares it, and opens one that exists; the second makes it anew, whoever has an old one open.
   bool OpenCompanion(int model);
   bool CreateCompanion(int model);
-  // Opens an existing file for reading, without counting as an opener (see ReadSnapshot).
+  // Opens an existing file for reading, without counting as an opener, at a third of the cost. Only
+  // for files that are never deleted or moved on the strength of having no opener.
   bool OpenUnnoticed();
   // Takes the first free name of MakeTempFileName's series and creates it in the same step, for
   // reading and writing by this object alone. Use this rather than opening such a name.
@@ -130,10 +131,6 @@ class File {
   static bool Exists(std::u16string_view name);
   // Exists and has no write permission bit.
   static bool IsReadOnly(std::u16string_view name);
-  // Reads a whole file without counting as an opener, at a third of the cost. Only for files that
-  // are never deleted or moved on the strength of having no opener.
-  static bool ReadSnapshot(std::u16string_view name, std::vector<uint8_t>* bytes,
-                           int64_t maxSize = INT64_MAX);
   // Refuses open and read-only files. Removes a symbolic link itself.
   static bool Delete(std::u16string_view name);
   // Delete that ignores holders. They keep the file, and IsCurrent tells them that it is gone.
