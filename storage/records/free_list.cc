@@ -284,13 +284,18 @@ std::vector<FreeBlock> FreeList::TakeAll() {
       index = page->next;
     }
   }
+  Clear();
+  return blocks;
+}
+
+// Needs no memory: whoever holds the same blocks back could not let go of them again.
+void FreeList::Clear() {
   m_pages.clear();
   m_categories = {};
   m_pageCount = 0;
   m_freePageHead = kNoPage;
   m_changed = true;
   if (m_file.IsOpen() && !m_file.SetLength(0)) MarkDamaged();
-  return blocks;
 }
 
 // Looks at the second page too when the first has no block from `size` up to `goodFit` bytes.

@@ -39,6 +39,8 @@ class FreeList {
   bool Close();
 
   bool HasChanged() const { return m_changed; }
+  // False for one that cannot be read, which seems empty here and need not be.
+  bool IsSound() const { return m_state == State::kSound; }
   // Such a list is left alone.
   bool IsOfNewerFormat() const { return m_state == State::kNewerFormat; }
   // For the caller who finds that the data file contradicts the list.
@@ -53,6 +55,7 @@ class FreeList {
   double GetMaxSize() const;
   // Empties the list.
   std::vector<FreeBlock> TakeAll();
+  void Clear();
 
  private:
   static constexpr int32_t kNoPage = -1;

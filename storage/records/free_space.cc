@@ -256,7 +256,7 @@ bool FreeSpace::HasLostMuch() const {
 
 // What is held back, by anybody, or lost. Rather too little, and 0 while the list is not open.
 double FreeSpace::GetUnlistedSize() const {
-  if (!m_list) return 0;
+  if (!m_list || !m_list->IsSound()) return 0;
   // Pieces that are too short for the list lie between records.
   const int64_t inShortPieces = int64_t{m_header.rowCount} * (kMinListedSize - 1);
   return m_header.freeSpace - inShortPieces - m_list->GetMaxSize();
@@ -267,6 +267,11 @@ void FreeSpace::ForgetHeldBack() {
   m_wantedSize = 0;
   m_heldBack = {};
   m_marked = {};
+}
+
+void FreeSpace::ForgetAll() {
+  ForgetHeldBack();
+  m_list.reset();
 }
 
 // After a power cut, the list can be older than the rows. It may then have offered a block that was

@@ -63,11 +63,13 @@ class FreeSpace {
   // Once the marks are on the disk, too.
   void ListMarked();
   void ForgetHeldBack();
+  // The same, and leaves the list on the disk as it is.
+  void ForgetAll();
   // Whether a good part of the file is free, and neither held back nor listed. Needs the list; the
   // first tells at once when that need not be opened.
   bool CanHaveLostMuch() const { return m_header.freeSpace > MuchSpace(); }
   bool HasLostMuch() const;
-  void ForgetList() { GetList().TakeAll(); }
+  void ForgetList() { m_list->Clear(); }
 
   // The same in one step, where no entry on the disk leads to the space or comes to lead there
   // before the new record is on the disk.

@@ -25,6 +25,7 @@
 #include <array>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "platform/unicode.h"
 #include "storage/records/row_offset_index.h"
 
@@ -317,7 +318,7 @@ bool RowOffsetIndex::AppendBlocks(const BitSet& blocks, bool waits) {
 
 // Moving blocks within the file could not be taken up again after a kill, so it is written anew.
 // The entry of `changed` gets its new position in the same step.
-bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
+bool RowOffsetIndex::Rewrite(BitSet blocks, Entry changed) {
   File copy(m_file.GetName() + u".new");
   if (!copy.CreateCompanion(m_file.GetDescriptor())) return Fail(copy.GetErrorCode());
   int64_t size = 0;
@@ -330,20 +331,24 @@ bool RowOffsetIndex::Rewrite(const BitSet& blocks, Entry changed) {
     return false;
   }
 
+  // Should memory run out now, nothing may go to the file that has lost its name.
   StopMapping();
+  m_file.Close();
   DropCache();
   m_hiddenRows.clear();
-  m_blocks = blocks;
+  m_blocks = std::move(blocks);
   m_bitmapDisplaced = m_hasUnsyncedEntries = false;
   m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
   m_fileSize = size;
   // Either file has every row that there is so far, so a failure here takes nothing back.
-  File::SyncFolder(Path(m_file.GetName()).GetDirectory());
-  const bool isOpen =
-      Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
+  Guarded([&] {
+    File::SyncFolder(Path(m_file.GetName()).GetDirectory());
+    Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
+    return S_OK;
+  });
   // A changed entry counts from now on. Called a failure, it would have the space of its record
   // freed. TableSubfile::Recover opens the file again.
-  return isOpen || changed.objectId != kNoObjectId;
+  return m_file.IsOpen() || changed.objectId != kNoObjectId;
 }
 
 // Writes a whole file with the given blocks: the present ones without the rows that are hidden, and

@@ -232,8 +232,9 @@ bool RowOffsetIndex::FillStretch(int64_t place) {
 bool RowOffsetIndex::MapStretch(int64_t place) {
   if (!m_mapping.Covers(place, sizeof(uint64_t))) {
     const int64_t length = 2 * m_fileSize;
-    if (!m_mapping.Map(m_file.GetDescriptor(), 0, length)) return false;
+    // First, since memory can run out.
     m_filledStretches.assign(StretchOf(length) + 1, false);
+    if (!m_mapping.Map(m_file.GetDescriptor(), 0, length)) return false;
   }
   m_filledStretches[StretchOf(place)] = true;
   return true;

@@ -157,7 +157,7 @@ class RowOffsetIndex {
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
   bool AddBlock(int32_t block);
   bool AppendBlocks(const BitSet& blocks, bool waits);
-  bool Rewrite(const BitSet& blocks, Entry changed = {kNoObjectId, 0});
+  bool Rewrite(BitSet blocks, Entry changed = {kNoObjectId, 0});
   bool CopyInto(File& copy, const BitSet& blocks, Entry changed = {kNoObjectId, 0});
   bool Fail(int32_t error);
   // Passes on the result of a call on m_file, keeping its error.

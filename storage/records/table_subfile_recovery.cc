@@ -45,17 +45,22 @@ bool TableSubfile::MarkAsChanging() {
 
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
-  const bool rowsSettled = SettleRows();
-  m_changing = false;
-  const bool listSettled = m_space.CloseList();
-  // Whichever of the last two writes makes the lengths agree is the last of all.
-  m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
-             (listSettled || Fail(kFileWriteFailed)) &&
-             ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
-              FailInDataFile());
-  // After a failure the files are as after a kill. Nothing is tried again: the lock may be gone.
+  m_changing = m_loaded = false;
+  const HRESULT result = Guarded([&] {
+    const bool rowsSettled = SettleRows();
+    const bool listSettled = m_space.CloseList();
+    // Whichever of the last two writes makes the lengths agree is the last of all.
+    m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
+               (listSettled || Fail(kFileWriteFailed)) &&
+               ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
+                FailInDataFile());
+    return S_OK;
+  });
+  if (FAILED(result)) Fail(kFileWriteFailed);
+  // After a failure, be it for lack of memory, the files are as after a kill. Nothing is tried
+  // again: the lock may be gone. Others may then use what this object knows as free space.
   m_storedFileSize = m_header.fileSize;
-  if (!m_loaded) m_space.ForgetHeldBack();
+  if (!m_loaded) m_space.ForgetAll();
   return m_loaded;
 }
 

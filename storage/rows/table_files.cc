@@ -131,7 +131,8 @@ HRESULT TableFiles::SyncFreeLists() { return ForEachFile(&TableSubfile::SyncFree
 
 // The undo file goes first: it may hold any mixture of what was ever in it.
 HRESULT TableFiles::Repair() {
-  if (File::Exists(m_undo.GetName()) && !m_undo.Clear()) return ReportWriteFailure(m_undo);
+  const bool hasNone = !File::Exists(m_undo.GetName()) && File::MapLastError() == kFileNotFound;
+  if (!hasNone && !m_undo.Clear()) return ReportWriteFailure(m_undo);
   RETURN_IF_FAILED(ForEachFile(&TableSubfile::StoreDerivedCounts));
   return DropRemains();
 }
@@ -179,11 +180,13 @@ HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
 
 HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   if (!std::ranges::all_of(fields, CanBePartOfFileName)) return kErrFieldNameInvalid;
-  m_files.resize(1 + fields.size());
+  m_files.resize(std::min(m_files.size(), 1 + fields.size()));
+  // Never an empty place, even when memory runs out.
+  while (m_files.size() <= fields.size()) m_files.push_back(MakeFile({}));
   for (size_t i = 0; i < fields.size(); ++i) {
     std::unique_ptr<TableSubfile>& file = m_files[1 + i];
     const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
-    if (file == nullptr || !EqualsNoCase(file->GetPath().Text(), path.Text())) {
+    if (!EqualsNoCase(file->GetPath().Text(), path.Text())) {
       file = MakeFile(path);
       TellWhetherTorn(1 + i);
     }

@@ -44,6 +44,11 @@ HRESULT StandardDatafile::JoinNote() {
   if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
     // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
     m_files.SetOrdersWrites(false);
+    if (!m_mayBeTorn) {
+      LookForPowerCut();
+      if (!m_mayBeTorn) return E_FAIL;
+      RETURN_IF_FAILED(ReadState());
+    }
     RETURN_IF_FAILED(RepairContents());
     RETURN_IF_FAILED(SyncContents());
     answer = m_note.AfterRepair(files);
@@ -113,7 +118,9 @@ bool StandardDatafile::SyncAllFiles() {
   const auto isSynced = [&](const std::u16string& name) {
     return IsLockFileName(name) || File::SyncContents(folder / name);
   };
-  return std::ranges::all_of(ListTableFiles(m_path), isSynced) && File::SyncFolder(folder);
+  const std::vector<std::u16string> names = ListTableFiles(m_path);
+  // Without any, the folder could not be listed.
+  return !names.empty() && std::ranges::all_of(names, isSynced) && File::SyncFolder(folder);
 }
 
 // Tells the files how much of them was on the disk before a power cut, if there was one since

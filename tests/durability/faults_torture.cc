@@ -1,11 +1,11 @@
-// Runs short scripts of changes, and lets the n-th system call fail or be the process's last. Then
-// the table must hold exactly what was acknowledged, its indexes must agree with a scan, and
-// writing must go on: for the victim, for a user who had the table open all along, and for a
-// newcomer.
+// Runs short scripts of changes, and lets the n-th system call fail or be the process's last, or
+// the n-th allocation fail. Then the table must hold exactly what was acknowledged, its indexes
+// must agree with a scan, and writing must go on: for the victim, for a user who had the table open
+// all along, and for a newcomer.
 //
 //   faults_torture                    a sample of the n, in seconds
-//   faults_torture STRIDE [NAME]      every STRIDE-th n, for every fault and each script whose name
-//                                     contains NAME; 1 takes hours for all of them
+//   faults_torture STRIDE [NAME]      every STRIDE-th n, for each "script, fault" that contains
+//                                     NAME; 1 takes hours for all of them
 
 #include <algorithm>
 #include <array>
@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "platform/change_watch.h"
+#include "platform/guarded.h"
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -28,6 +29,7 @@ using enum Step::Kind;
 
 // As many as a page of the text index holds, so that the next row splits it.
 constexpr int32_t kInitialRows = 24;
+constexpr int32_t kMuch = 4'500'000;
 
 // Under the address sanitizer a trial takes many times as long.
 #ifdef __SANITIZE_ADDRESS__
@@ -119,6 +121,10 @@ std::vector<Script> MakeScripts() {
       {.name = "recovery",
        .steps = {{kDelete, 9}, {kInsert, 31, 0, 10}, {kQuery}},
        .fatalSteps = {{kDelete, 4}, {kUpdate, 3, 1, 9000}, {kInsertAtKey, 2000, 0, 10}}},
+      // So much of the file is free that whoever finds no list of it looks for lost space.
+      {.name = "space",
+       .steps = {{kInsert, 30, 0, kMuch / 8}, {kInsert, 31, 0, kMuch / 4}, {kClose}},
+       .firstSteps = {{kInsert, 25, 0, kMuch}, {kInsert, 26, 0, kMuch}, {kDelete, 26}}},
   };
   std::vector<Script> scripts;
   for (const Script& kind : kinds) {
@@ -127,7 +133,8 @@ std::vector<Script> MakeScripts() {
                                            {LockKind::kRead, "/reading"},
                                            {LockKind::kWrite, "/writing"}}) {
         if ((kind.name == "many" || kind.name == "reuse") && lock != LockKind::kWrite) continue;
-        if (kind.name == "reopen" && lock != LockKind::kNone) continue;
+        const bool closes = std::ranges::count(kind.steps, kClose, &Step::kind) > 0;
+        if (closes && lock != LockKind::kNone) continue;
         Script& script = scripts.emplace_back(kind);
         script.name += (outOfLine ? "/outofline" : "/inline") + std::string(lockName);
         script.keyword = outOfLine ? u"GEOMETRY_AND_BLOB_OUTOFLINE" : u"";
@@ -232,16 +239,17 @@ class Trials {
     for (const Step& step : script.steps) {
       current = &step;
       TakeFailedSync();
-      const HRESULT result = victim.Run(step, model);
+      const HRESULT result = Guarded([&] { return victim.Run(step, model); });
       if (result == TableUser::kWrongAnswer) Complain("victim: a query gave a wrong answer");
       if (step.kind == kClose && TakeFailedSync() && SUCCEEDED(result)) {
         Complain("victim: was not told that the rows may not be on the disk");
       }
+      const FaultPause pause;
       if (SUCCEEDED(result)) model.Apply(step);
       if (m_diary->intrudedAfter == m_diary->stepsDone + 1) model.Apply(kIntrudersStep);
       m_diary->succeeded[m_diary->stepsDone++] = SUCCEEDED(result);
     }
-    if (script.heldLock == LockKind::kWrite) held.Release();
+    if (script.heldLock == LockKind::kWrite) Guarded([&] { return held.Release(); });
     m_diary->calls = CountedCalls();
     InjectFault(Fault::kNone);
 
@@ -327,6 +335,7 @@ const std::map<Fault, const char*> kFaultNames = {{Fault::kDeath, "death"},
                                                   {Fault::kBrokenDisk, "broken disk"},
                                                   {Fault::kFullDisk, "full disk"},
                                                   {Fault::kNoDescriptors, "no descriptors"},
+                                                  {Fault::kNoMemory, "no memory"},
                                                   {Fault::kIntruder, "intruder"}};
 
 // Counts trials and tells of those that fail.
@@ -371,8 +380,10 @@ class Campaign {
 int Torture(int64_t stride, std::string_view namePart) {
   Campaign campaign;
   for (const Script& script : MakeScripts()) {
-    if (script.name.find(namePart) == std::string::npos) continue;
-    for (const auto& [fault, name] : kFaultNames) campaign.Run(script, fault, stride);
+    for (const auto& [fault, name] : kFaultNames) {
+      const bool isWanted = (script.name + ", " + name).find(namePart) != std::string::npos;
+      if (isWanted) campaign.Run(script, fault, stride);
+    }
   }
   return campaign.Finish();
 }
@@ -405,7 +416,9 @@ int TortureSample() {
                  {"reuse/inline/writing", Fault::kOneError, 3},
                  {"definitions/inline/unlocked", Fault::kDeath, 3},
                  {"reopen/inline/unlocked", Fault::kOneError, 7},
-                 {"recovery/outofline/unlocked", Fault::kDeath, 17}};
+                 {"recovery/outofline/unlocked", Fault::kDeath, 17},
+                 {"blocks/inline/writing", Fault::kNoMemory, 5},
+                 {"space/inline/unlocked", Fault::kOneError, 29}};
   const std::vector<Script> scripts = MakeScripts();
   Campaign campaign;
   for (const auto& [name, fault, stride] : kSample) {

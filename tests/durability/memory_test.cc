@@ -8,6 +8,7 @@
 
 #include "platform/guarded.h"
 #include "storage/records/free_list.h"
+#include "storage/records/table_subfile.h"
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -65,6 +66,40 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
   }
 }
 
+// To give the write lock back ends a run of changes, be there memory for that or not.
+TEST(MemoryTest, GoesOnWithAllRowsAfterTheLockWasGivenBackWithoutMemory) {
+  constexpr int32_t kRows = 40;
+  for (int64_t failing = 1, made = 1; failing <= made + 1; ++failing) {
+    SCOPED_TRACE(testing::Message() << "allocation " << failing);
+    const ScratchFolder folder;
+    TableUser user(Path(folder.Wide("trial")));
+    Model model;
+    const auto change = [&](Step::Kind kind, int32_t first, int32_t last, int32_t version) {
+      for (int32_t key = first; key <= last; ++key) {
+        ASSERT_TRUE(user.Perform({kind, key, version, 300 + 10 * version}, &model));
+      }
+    };
+    ASSERT_EQ(user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
+    change(kInsert, 1, kRows, 0);
+    change(kUpdate, 1, kRows, 1);
+    ASSERT_EQ(user.Run({kClose}, model), S_OK);
+    ASSERT_EQ(user.Open(), S_OK);
+
+    TableLockHolder held(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+    ASSERT_EQ(held.Acquire(), S_OK);
+    change(kUpdate, 1, kRows / 4, 2);
+    InjectFault(Fault::kNoMemory, failing);
+    Guarded([&] { return held.Release(); });
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    change(kUpdate, 1, kRows, 3);
+    change(kInsert, kRows + 1, 2 * kRows, 0);
+    ASSERT_EQ(user.Run({kClose}, model), S_OK);
+    ASSERT_EQ(user.Open(), S_OK);
+    EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+  }
+}
+
 TEST(MemoryTest, AFreeListKeepsItsBlocksAndHasNoneTwice) {
   for (int64_t failing = 1; failing <= 3; ++failing) {
     const ScratchFolder folder;
@@ -84,6 +119,36 @@ TEST(MemoryTest, AFreeListKeepsItsBlocksAndHasNoneTwice) {
       positions.push_back(block.position);
     }
     EXPECT_EQ(std::ranges::count(positions, 40), 1) << failing;
+  }
+}
+
+TEST(MemoryTest, WhoeverLooksForLostSpaceWithoutMemoryOffersNoneTwice) {
+  constexpr int32_t kMuch = 4'500'000;
+  const std::vector<uint8_t> small(100, 1);
+  const std::vector<uint8_t> large(kMuch, 2);
+  for (int64_t failing = 1, made = 1; failing <= made + 1; ++failing) {
+    const ScratchFolder folder;
+    TableSubfile table(folder.Wide("a1.kvttable"));
+    ASSERT_TRUE(table.Create(eReadWrite, false, 5));
+    for (int32_t id = 1; id <= 4; ++id)
+      ASSERT_TRUE(table.WriteNewRecord(id, id < 3 ? small : large));
+    ASSERT_TRUE(table.Sync());
+    // One record's space is listed, and that of another is lost.
+    ASSERT_TRUE(table.DeleteRecord(1) && table.Sync() && table.MarkHeldBack());
+    ASSERT_TRUE(table.Sync() && table.ListHeldBack());
+    table.Close();
+    ASSERT_TRUE(table.Open(eReadWrite) && table.DeleteRecord(3) && table.Sync());
+    table.Close();
+
+    ASSERT_TRUE(table.Open(eReadWrite));
+    InjectFault(Fault::kNoMemory, failing);
+    Guarded([&] { return table.FindLostSpace() ? S_OK : E_FAIL; });
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    ASSERT_TRUE(table.Recover() && table.WriteNewRecord(5, small) && table.Sync());
+    ASSERT_TRUE(table.MarkHeldBack() && table.Sync() && table.ListHeldBack() && table.Sync());
+    std::span<const uint8_t> record;
+    EXPECT_TRUE(table.ViewRecord(5, &record) && std::ranges::equal(record, small)) << failing;
   }
 }
 

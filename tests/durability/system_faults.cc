@@ -188,6 +188,9 @@ void InjectFault(Fault fault, int64_t call, std::function<void()> intruder) {
   g_counted = 0;
 }
 
+FaultPause::FaultPause() : m_fault(std::exchange(g_fault, Fault::kNone)) {}
+FaultPause::~FaultPause() { g_fault = m_fault; }
+
 int64_t CountedCalls() { return g_counted; }
 
 int64_t TakeListingCount() { return std::exchange(g_listings, 0); }

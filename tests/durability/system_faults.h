@@ -29,6 +29,17 @@ inline constexpr int kDeathStatus = 77;
 
 // `call` counts from 1. Fault::kNone ends the trouble.
 void InjectFault(Fault fault, int64_t call = 0, std::function<void()> intruder = {});
+// While one lives, nothing counts and nothing fails.
+class FaultPause {
+ public:
+  FaultPause();
+  FaultPause(const FaultPause&) = delete;
+  FaultPause& operator=(const FaultPause&) = delete;
+  ~FaultPause();
+
+ private:
+  const Fault m_fault;
+};
 // How many calls the present fault has counted.
 int64_t CountedCalls();
 // How many folders have been opened for listing since this was last asked.

@@ -285,6 +285,26 @@ TEST_F(FreeSpaceTest, FindsLostSpaceAgainAndOffersNoneTwice) {
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
+// It is not empty, and its space not lost.
+TEST_F(FreeSpaceTest, OffersNoSpaceTwiceWhenTheListCannotBeOpenedForAWhile) {
+  constexpr int64_t kSize = 5 << 20;
+  for (int32_t id = 1; id <= 2; ++id) Put(id, Filled(kSize, id));
+  Put(3, Filled(100, 3));
+  Reopen();
+  Remove(1);
+  Reopen();
+  const std::string list = m_folder.Narrow(kFreeList);
+  std::filesystem::rename(list, list + ".aside");
+  std::filesystem::create_symlink(kData, list);
+  ASSERT_TRUE(m_table.FindLostSpace() && m_table.WriteHeaders());
+  std::filesystem::rename(list + ".aside", list);
+
+  ASSERT_TRUE(m_table.Refresh());
+  Put(4, Filled(100, 4));
+  Reopen();
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
 // It takes a visit to every row, and can be in vain.
 TEST_F(FreeSpaceTest, LooksForLostSpaceOnlyAfterAFairNumberOfChanges) {
   constexpr int32_t kCount = 40'000;
