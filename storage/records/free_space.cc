@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <ranges>
 #include <utility>
 
 #include "platform/guarded.h"
@@ -100,23 +101,27 @@ void FreeSpace::List(FreeBlock block) {
   });
 }
 
+// A block that is not blank enough is held back, and the search goes on: with a record appended for
+// each, the file would grow for ever. It ends when so much is held back that it had better be
+// released first.
 std::optional<FreeSpace::Place> FreeSpace::Find(int32_t size, bool canBeTorn) {
   m_wantedSize += size;
   if (!m_list) return std::nullopt;
-  const std::optional<FreeBlock> block = m_list->FindFreeBlock(size);
-  if (!block) return std::nullopt;
-  if (!IsFree(*block)) {
-    m_list->MarkDamaged();
-    return std::nullopt;
-  }
-  if (!canBeTorn || IsWrittenAtomically(block->position, size)) return Place{*block};
-  // It may be only the header or the end of the record that would lie badly.
-  for (const int32_t gap : {0, 16, 32}) {
-    const Place place{*block, gap};
-    if (block->size - gap >= size && ShowsLostPages(place.Position(), size)) return place;
-  }
-  // It was never blank, or not all of it. Next time it will be.
-  HoldBack({block->position, block->size, /*isMarked=*/true});
+  do {
+    const std::optional<FreeBlock> block = m_list->FindFreeBlock(size);
+    if (!block) return std::nullopt;
+    if (!IsFree(*block)) {
+      m_list->MarkDamaged();
+      return std::nullopt;
+    }
+    if (!canBeTorn || IsWrittenAtomically(block->position, size)) return Place{*block};
+    // It may be only the header or the end of the record that would lie badly.
+    for (const int32_t gap : {0, 16, 32}) {
+      const Place place{*block, gap};
+      if (block->size - gap >= size && ShowsLostPages(place.Position(), size)) return place;
+    }
+    HoldBack({block->position, block->size, /*isMarked=*/true});
+  } while (!IsWorthReleasing());
   return std::nullopt;
 }
 
@@ -415,7 +420,9 @@ bool FreeSpace::Join(std::span<const Part> parts, FreeBlock joined, int64_t* bla
 }
 
 void FreeSpace::ListMarked() {
-  for (const FreeBlock block : std::exchange(m_marked, {})) {
+  // The list gives out the newest first among equals, and the first of these are blank.
+  const std::vector<FreeBlock> marked = std::exchange(m_marked, {});
+  for (const FreeBlock block : std::views::reverse(marked)) {
     if (IsFree(block)) List(block);
   }
 }

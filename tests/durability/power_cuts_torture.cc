@@ -354,6 +354,12 @@ std::vector<RowScript> MakeRowScripts() {
     lostSpace.push_back({kInsert, key++, 0, size});
   }
   lostSpace.insert(lostSpace.end(), {{kUpdate, 4, 1, 200}, {kDelete, 49}});
+  // More is freed at once than a closing makes blank, so a row waits until its space is.
+  std::vector<Step> largeDeletion = inserts(41, 16, 700'000);
+  largeDeletion.push_back({kClose});
+  for (int32_t key = 41; key < 57; ++key) largeDeletion.push_back({kDelete, key});
+  largeDeletion.push_back({kClose});
+  for (const Step& step : inserts(57, 14, 690'000)) largeDeletion.push_back(step);
   // One writer holds as much back while the other closes the table, who must not find that.
   std::vector<Step> holder;
   std::vector<Step> finder;
@@ -387,6 +393,7 @@ std::vector<RowScript> MakeRowScripts() {
       {.name = "rows longer than a page, under one lock", .steps = longRounds, .holdsLock = true},
       {.name = "rows longer than a megabyte", .steps = megabytes, .holdsLock = true},
       {"rows in space that was lost", lostSpace},
+      {"rows in space of a large deletion", largeDeletion},
       {"rows in several sessions", sessions},
       {.name = "rows that enlarge the extent",
        .steps = {{kInsert, 41, 5}, {kInsert, 42, 9}, {kUpdate, 7, 12}},

@@ -98,6 +98,25 @@ TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
   }
 }
 
+// More is deleted at a time than is made blank on closing.
+TEST_F(FreeSpaceTest, RowsThatComeLongAfterOthersHaveGoneTakeTheirSpace) {
+  constexpr int32_t kRowCount = 40;
+  constexpr size_t kLongest = 1'000'000;
+  std::mt19937 random;
+  for (int round = 0; round < 30; ++round) {
+    for (int32_t id = 1; id <= kRowCount; ++id) {
+      if (random() % 2 == 0 && m_rows.contains(id)) Remove(id);
+    }
+    Reopen();
+    for (int32_t id = 1; id <= kRowCount; ++id) {
+      if (!m_rows.contains(id)) Put(id, Filled(kLongest - random() % (kLongest / 2), round));
+    }
+    Reopen();
+  }
+  EXPECT_LT(GetFileSize(), 2 * kRowCount * kLongest);
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
 // Each holds back what he has freed, and never closes the table.
 TEST_F(FreeSpaceTest, WritersWhoTakeTurnsLetTheFileGrowNoMoreThanOne) {
   constexpr int kWriters = 4;
