@@ -70,11 +70,16 @@ HRESULT TableManager::WithWriteLock(const std::function<HRESULT()>& steps) {
   return UseTable(OpenMode::kReadWrite, [&](Datafile&, const Positions&) { return steps(); });
 }
 
+// In a folder from elsewhere, thousands of ids may lead to one long record.
 HRESULT TableManager::Select(std::u16string_view condition, std::vector<Row>* rows) const {
+  constexpr int64_t kMostGrowth = 3;  // A GUID has 16 bytes in a record, and 38 characters here.
   return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions& positions) {
+    int64_t size = 0;
     return VisitRowsWhere(table, condition, [&](int32_t, const FieldValues& values) {
       rows->push_back(ToManagerOrder(positions, values));
-      return S_OK;
+      for (const Variant& value : rows->back()) size += value.Text().size() + value.Bytes().size();
+      const bool isPlausible = size / kMostGrowth <= table.CountBytesOfAllRows();
+      return isPlausible ? S_OK : ReportError(E_FAIL, m_tableName);
     });
   });
 }

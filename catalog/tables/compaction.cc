@@ -1,6 +1,7 @@
 // Catalog: compacting the whole workspace.
 
 #include <algorithm>
+#include <set>
 
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
@@ -26,8 +27,10 @@ HRESULT Catalog::CompactDatabase() {
   // The list is not held meanwhile, or nobody could create or delete a table.
   std::vector<ListedTable> tables;
   RETURN_IF_FAILED(ListTables(&tables));
+  std::set<std::u16string> done;  // A list from elsewhere may name one table thousands of times.
   for (const auto& [name, entry] : tables) {
     if (entry.id == kSystemCatalogId || entry.format != DatafileFormat::kStandard) continue;
+    if (!done.insert(name).second) continue;
     RETURN_IF_FAILED(CompactTable(name));
   }
 

@@ -4,6 +4,8 @@
 // for only once, when the catalogue is closed. Until then the note "kvt.unsynced" stands. Whoever
 // finds it after a power cut makes counts and indexes anew from the rows.
 
+#include <set>
+
 #include "catalog/system_names.h"
 #include "catalog/tables/catalog.h"
 #include "catalog/tables/datafile_ptr.h"
@@ -86,9 +88,11 @@ HRESULT Catalog::RepairEachSystemTable() {
   }
   std::vector<ListedTable> tables;
   RETURN_IF_FAILED(ListTables(&tables));
+  std::set<std::u16string> done;  // As in CompactDatabase.
   for (const auto& [name, entry] : tables) {
     const bool isOther = entry.id != kSystemCatalogId && IsBuiltinTable(name);
     if (!isOther || entry.format != DatafileFormat::kStandard) continue;
+    if (!done.insert(name).second) continue;
     // One that is damaged beyond repair is no reason to refuse all changes.
     if (RepairSystemTable(name) == kErrLockConflict) return kErrLockConflict;
   }

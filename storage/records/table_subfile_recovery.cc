@@ -310,8 +310,11 @@ bool TableSubfile::UpgradeVersion2() {
   File oldList(oldListPath);
   oldList.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting,
                /*deleteOnClose=*/true);
+  // The file may be a hole that takes no space on the disk.
+  constexpr int64_t kMostBytes = 1 << 20;
   uint8_t entry[2 * sizeof(int64_t)];
-  for (int64_t place = 0; oldList.ReadAt(place, entry, sizeof entry); place += sizeof entry) {
+  for (int64_t place = 0; place < kMostBytes && oldList.ReadAt(place, entry, sizeof entry);
+       place += sizeof entry) {
     const int64_t position = LoadLittleEndian<int64_t>(entry + sizeof(int64_t));
     int32_t length = 0;
     if (ProbeRecord(position, &length) != Probe::kDeleted) continue;

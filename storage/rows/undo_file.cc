@@ -51,8 +51,9 @@ bool UndoFile::Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
 
 // No length is trusted, since the file may be a hole that takes no space on the disk. An old record
 // is no longer than the file that it was in, unless a repair has cut that off since; then it is
-// here in full.
+// here in full. That file may be a hole as well, so long records must be here in full, too.
 bool UndoFile::Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
+  constexpr int64_t kLong = 16 << 20;
   int64_t size = 0;
   if (!file.GetSize(&size)) return false;
   m_isEmpty = size == 0;
@@ -75,7 +76,8 @@ bool UndoFile::Read(File& file, std::span<const std::unique_ptr<TableSubfile>> t
     const auto tableFile = LoadLittleEndian<uint32_t>(numbers.data());
     const int64_t length = LoadLittleEndian<uint32_t>(&numbers[4]);
     if (tableFile >= tableFiles.size() || length > size - position) return true;
-    const bool isPlausible = length <= tableFiles[tableFile]->GetDataFileSize();
+    const bool isPlausible =
+        position + length <= kLong && length <= tableFiles[tableFile]->GetDataFileSize();
     if (!isPlausible && !file.IsWritten(position, length)) return true;
     std::vector<uint8_t>& record = undo.records[tableFile];
     record.resize(length);

@@ -217,6 +217,8 @@ bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view exten
     Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kCreatePrivate, deleteOnClose);
     if (m_error != kFileExists) break;
   }
+  // Now, so that a kill leaves nothing. Where that is refused, closing tries again.
+  if (IsOpen() && deleteOnClose) m_deleteOnClose = unlink(m_nativeName.c_str()) != 0;
   // What is missing can only be the folder.
   if (m_error == kFileNotFound) return Report(kFilePathNotFound);
   return IsOpen();

@@ -65,7 +65,8 @@ class File {
   // for files that are never deleted or moved on the strength of having no opener.
   bool OpenUnnoticed();
   // Takes the first free name of MakeTempFileName's series and creates it in the same step, for
-  // reading and writing by this object alone. Use this rather than opening such a name.
+  // reading and writing by this object alone. Use this rather than opening such a name. With
+  // deleteOnClose the name is free again at once.
   bool CreateTemporary(std::u16string_view prefix, std::u16string_view extension,
                        bool deleteOnClose = true);
   // With deleteOnClose the file is deleted now, unless somebody else has it open.

@@ -32,6 +32,19 @@ class StrangersTest : public VaultTest {
     }
     return last;
   }
+
+  // Gives all ids after `first`, up to `last`, its record in that row file.
+  void RepeatRecord(std::string rowFile, int32_t first, int32_t last) {
+    constexpr size_t kHeaderSize = 16;
+    constexpr size_t kWidth = 5;
+    CloseCartovault(m_vault);
+    rowFile.back() = 'x';
+    std::vector<uint8_t> bytes = tabrinx::LoadFile(rowFile);
+    const auto entry = bytes.begin() + kHeaderSize + kWidth * (first - 1);
+    for (int32_t i = 1; i <= last - first; ++i) std::copy_n(entry, kWidth, entry + kWidth * i);
+    tabrinx::SaveFile(rowFile, bytes);
+    Reopen();
+  }
 };
 
 TEST_F(StrangersTest, ALinkInACartovaultHasNothingEmptied) {
@@ -95,23 +108,10 @@ TEST_F(StrangersTest, NobodyReadsOneRecordForManyIds) {
   Run(L"CREATE TABLE T (ID OBJECTID, A INTEGER, B INTEGER, S VARCHAR(10000))");
   Run(L"INSERT INTO T (S) VALUES ('" + std::wstring(10000, L'x') + L"')");
   for (int i = 0; i < 4; ++i) Run(L"INSERT INTO T (S) VALUES ('y')");
-  std::string offsets = RowFile();
-  offsets.back() = 'x';
-  const auto giveFirstRecordToAllUpTo = [&](int32_t objectId) {
-    constexpr size_t kHeaderSize = 16;
-    constexpr size_t kWidth = 5;
-    CloseCartovault(m_vault);
-    std::vector<uint8_t> bytes = tabrinx::LoadFile(offsets);
-    for (int32_t id = 2; id <= objectId; ++id) {
-      std::copy_n(&bytes[kHeaderSize], kWidth, &bytes[kHeaderSize + kWidth * (id - 1)]);
-    }
-    tabrinx::SaveFile(offsets, bytes);
-    Reopen();
-  };
   // As a power cut can leave it.
-  giveFirstRecordToAllUpTo(2);
+  RepeatRecord(RowFile(), 1, 2);
   Run(L"ALTER TABLE T DROP COLUMN A");
-  giveFirstRecordToAllUpTo(5);
+  RepeatRecord(RowFile(), 1, 5);
   const std::vector<uint8_t> before = tabrinx::LoadFile(RowFile());
   TakeErrors();
   for (const wchar_t* change : {L"ALTER TABLE T DROP COLUMN B", L"CREATE INDEX ByS ON T (S)"}) {
@@ -120,6 +120,27 @@ TEST_F(StrangersTest, NobodyReadsOneRecordForManyIds) {
   }
   CloseCartovault(m_vault);
   EXPECT_EQ(tabrinx::LoadFile(RowFile()), before);
+}
+
+TEST_F(StrangersTest, NobodyListsOneItemForManyIds) {
+  constexpr int kFirst = 3;  // After the root folder and the workspace.
+  constexpr int kTables = 12;
+  Table table;
+  for (int i = 0; i < kTables; ++i) {
+    const std::wstring path = L"\\T" + std::to_wstring(i);
+    ASSERT_EQ(m_vault.CreateTable(path, {MakeFieldDef(L"ID", kFieldOID)}, L"", table), kOk);
+    const std::string text(i == 0 ? 200000 : 1, 'x');
+    ASSERT_EQ(table.SetDocumentation("<a>" + text + "</a>"), kOk);
+  }
+  const std::string items = m_vaultFolder / "a00000004.kvttable";
+  std::vector<std::wstring> paths;
+  RepeatRecord(items, kFirst, kFirst + 1);
+  EXPECT_EQ(m_vault.GetChildDatasets(L"\\", L"", paths), kOk);
+  EXPECT_EQ(paths.size(), size_t{kTables});
+  RepeatRecord(items, kFirst, kFirst + kTables - 1);
+  TakeErrors();
+  EXPECT_EQ(m_vault.GetChildDatasets(L"\\", L"", paths), kFailure);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"KVT_Items"));
 }
 
 TEST_F(StrangersTest, AReaderCannotHangTheOwner) {

@@ -57,6 +57,29 @@ void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*
 // libxml2 and its validator take time that grows with the square of these numbers. Declarations
 // count with those of the elements around, as each name is looked for among them all.
 constexpr int kMostAttributes = 1000;
+constexpr char kTooManyAttributes[] = "An element has more than 1000 attributes or declarations";
+
+// The parser has taken that time before it calls StartElement. Since it may read on after a fault,
+// any "<" can begin an element, wherever it seems to stand.
+bool HasTooManyAttributes(std::string_view xml) {
+  if (std::ranges::count(xml, '=') <= kMostAttributes) return false;
+  int values = 0;
+  char end = '<';  // of a text; that of a tag is '>', and that of a value its quote
+  for (const char c : xml) {
+    if (c == '<') {
+      values = 0;
+      end = '>';
+    } else if (end != '>') {
+      if (c == end) end = '>';
+    } else if (c == '>' || c == '!') {  // A comment or CDATA is no tag.
+      end = '<';
+    } else if (c == '"' || c == '\'') {
+      if (++values > kMostAttributes) return true;
+      end = c;
+    }
+  }
+  return false;
+}
 
 void StartElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri,
                   int namespaceCount, const xmlChar** namespaces, int attributeCount,
@@ -67,7 +90,7 @@ void StartElement(void* context, const xmlChar* name, const xmlChar* prefix, con
     return xmlSAX2StartElementNs(context, name, prefix, uri, namespaceCount, namespaces,
                                  attributeCount, defaultedCount, attributes);
   }
-  Refuse(parser, "An element has more than 1000 attributes or declarations");
+  Refuse(parser, kTooManyAttributes);
 }
 
 // The converters of encodings know no parser, and print their faults unless the thread has a
@@ -104,6 +127,10 @@ ParsedXmlDocument::ParsedXmlDocument() {
 ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding) {
   InitializeXmlLibraries();
   if (xml.empty() || xml.size() > std::numeric_limits<int>::max()) return;
+  if (HasTooManyAttributes(xml)) {
+    m_fault = kTooManyAttributes;
+    return;
+  }
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       CheckAllocated(xmlNewParserCtxt()), xmlFreeParserCtxt);
   FirstFault fault;

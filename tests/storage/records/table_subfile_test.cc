@@ -362,6 +362,8 @@ TEST_F(TableSubfileTest, Version2IsUpgradedByTheFirstChangeAndKeepsItsFreeSpace)
   Patch(kData, 0, 2);
   Patch(kData, 24, 0);
   Save(kFreeList, {34, 0, 0, 0, 0, 0, 0, 0, 40, 0, 0, 0, 0, 0, 0, 0});
+  // A stranger's list can go on as a hole that takes no space on the disk.
+  std::filesystem::resize_file(m_folder.Narrow(kFreeList), uintmax_t{1} << 40);
   ExpectRowsOnDisk();
 
   ASSERT_TRUE(m_table.Open(eReadWrite));

@@ -51,14 +51,23 @@ TEST_F(UndoFileTest, AHoleTakesNoMemoryWhateverItsHeadSays) {
   constexpr uint32_t kHuge = 0xFFFFFFF0;
   const std::vector<uint32_t> heads[] = {
       {}, {1, 1, 1, kHuge}, {1, 1, 5, kHuge}, {1, kHuge}, {1, 2, 0, 0, 1, kHuge}};
-  for (const std::vector<uint32_t>& head : heads) {
-    std::vector<uint8_t> bytes;
-    ByteWriter writer(&bytes);
-    for (const uint32_t number : head) writer.Write<uint32_t>(number);
-    SaveFile(m_path, bytes);
-    std::filesystem::resize_file(m_path, uintmax_t{1} << 40);
-    EXPECT_EQ(Load().objectId, 0) << head.size();
+  const auto expectNothingToUndo = [&] {
+    for (const std::vector<uint32_t>& head : heads) {
+      std::vector<uint8_t> bytes;
+      ByteWriter writer(&bytes);
+      for (const uint32_t number : head) writer.Write<uint32_t>(number);
+      SaveFile(m_path, bytes);
+      std::filesystem::resize_file(m_path, uintmax_t{1} << 40);
+      EXPECT_EQ(Load().objectId, 0) << head.size();
+    }
+  };
+  expectNothingToUndo();
+  // As are the table files, so that they seem to have held such records.
+  for (const auto& file : m_tableFiles) {
+    std::filesystem::resize_file(file->GetPath().Text(), uintmax_t{1} << 40);
+    ASSERT_TRUE(file->Refresh());
   }
+  expectNothingToUndo();
 }
 
 }  // namespace

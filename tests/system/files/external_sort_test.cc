@@ -67,11 +67,19 @@ class ExternalSortTest : public testing::Test {
   ExternalSortTest() { setenv("TMPDIR", m_folder.Narrow().c_str(), 1); }
   ~ExternalSortTest() override {
     EXPECT_THAT(RunFiles(), testing::IsEmpty());
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder.Narrow()));
     setenv("TMPDIR", m_outerFolder.c_str(), 1);
   }
 
+  // The open ones, as they have no name any more.
   std::vector<std::filesystem::path> RunFiles() const {
-    return {std::filesystem::directory_iterator(m_folder.Narrow()), {}};
+    std::vector<std::filesystem::path> files(std::filesystem::directory_iterator("/proc/self/fd"),
+                                             {});
+    std::erase_if(files, [&](const std::filesystem::path& file) {
+      std::error_code ignored;
+      return !equivalent(read_symlink(file, ignored).parent_path(), m_folder.Narrow(), ignored);
+    });
+    return files;
   }
 
   const std::string m_outerFolder = std::filesystem::temp_directory_path();
@@ -129,7 +137,8 @@ TEST_F(ExternalSortTest, RunFilesArePrivateAndBoundedInNumber) {
   ASSERT_EQ(AddAll(sort, Records(10, record)), S_OK);
   ASSERT_EQ(RunFiles().size(), 1u);
   const std::filesystem::path run = RunFiles()[0];
-  EXPECT_THAT(run.filename(), testing::MatchesRegex("QARVsort_[0-9a-f]+_[0-9a-f]+\\.tmp"));
+  EXPECT_THAT(read_symlink(run).filename(),
+              testing::MatchesRegex("QARVsort_[0-9a-f]+_[0-9a-f]+\\.tmp \\(deleted\\)"));
   EXPECT_EQ(file_size(run), 9 * 104u);
   EXPECT_EQ(status(run).permissions(), std::filesystem::perms(0600));
 

@@ -127,6 +127,8 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
   EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
   EXPECT_NE(ParsedXmlDocument("<a><![CDATA[<!DOCTYPE html>]]></a>").GetRoot(), nullptr);
   EXPECT_NE(ParsedXmlDocument(withAttributes(1000, "n")).GetRoot(), nullptr);
+  const std::string text = withAttributes(1001, "n").substr(2);
+  EXPECT_NE(ParsedXmlDocument("<a>" + text + "<![CDATA[" + text + "]]></a>").GetRoot(), nullptr);
 }
 
 TEST(XmlContextTest, TheVersionComesFromTheDeclarationOfTypens) {
