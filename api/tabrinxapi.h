@@ -23,7 +23,9 @@
 // reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or
 // "\\Transport\\Roads", and a catalogue item that holds its definition; tables made with SQL have
 // neither. The first backslash of a path may be left out. Names and paths match in any case, and a
-// table's name is unique in its Cartovault.
+// table's name is unique in its Cartovault. Names of datasets and fields consist of letters, digits
+// and underscores, and begin with no digit. A dataset's has up to 160 characters, a field's 64. The
+// name of a domain may hold anything but ' and `.
 // docs/features.md introduces shapes, spatial references and the spatial index.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
@@ -806,7 +808,8 @@ class TABRINX_EXPORT Table {
   // Searches only among the rows whose shapes have envelopes that meet `envelope`, unless that is
   // empty or the table has no geometry field.
   // The stored, rounded coordinates count: widen it by a resolution to be sure of those on its
-  // edge. Without a spatial index this reads every row: see LoadOnlyMode for how a table gets one.
+  // edge. Ends in reverse order are exchanged, so search twice across the 180th meridian. Without a
+  // spatial index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
@@ -868,8 +871,9 @@ class TABRINX_EXPORT Table {
 
   // kLockConflict while another process writes the table.
   int GetRowCount(int& count) const;
-  // The rectangle and Z range around all shapes. kNothing, and empty, without a geometry field.
-  // kLockConflict while another process writes the table.
+  // The rectangle and Z range around all shapes. Neither shrinks when some are deleted or moved.
+  // kNothing, and empty, without a geometry field. kLockConflict while another process writes the
+  // table.
   int GetExtent(Envelope& extent) const;
 
   // Describes the table's fields as they are now.
@@ -914,7 +918,8 @@ class TABRINX_EXPORT Table {
   int SetDocumentation(const std::string& documentation);
 
   // Subtypes divide the rows by the code in one integer field, and give other fields a domain and a
-  // default for each code. They are part of the definition; rows are not checked against them.
+  // default for each code. They are part of the definition: rows are not checked against them, and
+  // new ones do not get their defaults.
   //
   // EnableSubtypes names that field (else kFieldNotFound or kFieldTypeInvalid) and creates the
   // first Subtype, which becomes the default one. Deleting the field removes all subtypes.
@@ -979,10 +984,10 @@ class TABRINX_EXPORT Cartovault {
   // one of that name.
   int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
 
-  // `newName` is a name, not a path. `datasetType` is "Table", "Feature Class" or "Feature
-  // Dataset", spelled so (else kNotSupported). Close the table's cursors and free its write lock
-  // first. kSchemaLockConflict while another process uses the dataset; kFailure for a feature
-  // dataset that has a member which is not editable.
+  // `newName` is a name, not a path. `datasetType` is "Table" or "Feature Class", of which each
+  // stands for both, or "Feature Dataset", spelled so (else kNotSupported). Close the table's
+  // cursors and free its write lock first. kSchemaLockConflict while another process uses the
+  // dataset; kFailure for a feature dataset that has a member which is not editable.
   int Rename(const std::wstring& path, const std::wstring& datasetType,
              const std::wstring& newName);
   // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial

@@ -1,4 +1,4 @@
-// ShapeBuffer and its subclasses. A subclass only says with which layout its bytes are read.
+// ShapeBuffer and its subclasses. A subclass only says which blocks can be asked for.
 #include <algorithm>
 
 #include "api/internal.h"
@@ -27,9 +27,15 @@ std::span<uint8_t> BytesOf(const ShapeBuffer& shape) {
   return {shape.buffer, shape.usedSize};
 }
 
+// Row::GetGeometry may have left a shape of another class in the buffer. It is read by its own
+// layout, but a point is never taken for another shape, nor another shape for a point.
 template <class Buffer>
 ShapeBlocks BlocksOf(const Buffer& shape, ShapeBlock last) {
-  return ShapeBlocks::Find(BytesOf(shape), LayoutOf(shape), last);
+  ShapeType shapeType = kShapeNull;
+  shape.GetShapeType(shapeType);
+  const Layout layout = ShapeTypeToGeometryType(shapeType);
+  if ((layout == Layout::kPoint) != (LayoutOf(shape) == Layout::kPoint)) return {};
+  return ShapeBlocks::Find(BytesOf(shape), layout, last);
 }
 
 // Points `out` to the place `skipped` bytes into the block.

@@ -79,7 +79,11 @@ HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session
   if (folder.filename().native().find('.') == std::string::npos) folder += ".kvt";
   const std::u16string key = Canonical(folder);
   const std::lock_guard lock(m_lock);
-  return m_catalogs.contains(key) ? kErrFileExists : OpenNew(key, true, session);
+  const auto entry = m_catalogs.find(key);
+  if (entry == m_catalogs.end()) return OpenNew(key, true, session);
+  const std::lock_guard folderLock(entry->second->mutex);
+  const bool exists = entry->second->catalog->GetLockManager().HoldsCurrentMarker();
+  return exists ? kErrFileExists : ReportReplacedFolder();
 }
 
 HRESULT CatalogRegistry::OpenNew(const std::u16string& path, bool create,

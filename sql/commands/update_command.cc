@@ -122,7 +122,7 @@ HRESULT RowUpdater::WriteExpressions() {
 HRESULT RowUpdater::ResolveItems() {
   for (const SqlNodePtr& item : m_items) {
     if (item->Resolve(m_statement.columnRefs.get(), /*inSelectList=*/false) != SqlStatus::kOk) {
-      return ReportError(kErrInvalidSql, m_statement.table->tableName);
+      return ReportError(kErrInvalidSql, TrimSpace(item->GetSql()));
     }
   }
   return S_OK;

@@ -81,8 +81,9 @@ class IndexManager {
   HRESULT DeleteRowKeys(int32_t objectId, const RowKeys& keys);
   // Both sets of keys cover every indexed field, changed or not. After a failure the indexes hold
   // the old keys, and the table must put the old row back. Load-only mode answers E_UNEXPECTED
-  // when a key that had a value changes.
+  // when a key that had a value changes; ask ChangesPresentKey before the row is touched.
   HRESULT UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys, const RowKeys& newKeys);
+  bool ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newKeys) const;
   // Empties every index, after all rows are gone.
   HRESULT TruncateIndexes();
 
@@ -164,9 +165,6 @@ class IndexManager {
   HRESULT RebuildIndex(IndexInfo* descriptor) { return BuildIndexKeys({&descriptor, 1}); }
   void BuildLostIndexes();
   bool MayBuild() const { return !m_loadOnly && m_table->MayWrite(); }
-
-  // Rows (row_keys.cc).
-  bool ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newKeys) const;
 
   // Searches (queries.cc).
   // Calls `ask`, and once more after a build if the index is lost and may be built.

@@ -25,6 +25,12 @@ class AbandonOnException {
   const int m_exceptionsBefore = std::uncaught_exceptions();
 };
 
+// NaN counts as the same key as NaN.
+bool IsSameKey(const VARIANT& a, const VARIANT& b) {
+  const auto isNaN = [](const VARIANT& value) { return !(Variant(value) == value); };
+  return Variant(a) == b || (isNaN(a) && isNaN(b));
+}
+
 }  // namespace
 
 HRESULT IndexManager::InsertRowKeys(int32_t objectId, const RowKeys& keys) {
@@ -76,7 +82,7 @@ bool IndexManager::ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newK
       if (!oldKeys.envelope.IsEmpty() && oldKeys.envelope != newKeys.envelope) return true;
     } else if (const VARIANT* oldValue = KeyValue(oldKeys, field)) {
       const VARIANT* newValue = KeyValue(newKeys, field);
-      if (newValue == nullptr || !(Variant(*oldValue) == *newValue)) return true;
+      if (newValue == nullptr || !IsSameKey(*oldValue, *newValue)) return true;
     }
   }
   return false;

@@ -80,7 +80,7 @@ HRESULT PrepareHaving(const FieldSet& fields, SqlSelectStatement& statement, Gro
   }
   references.MarkBound();
   plan.having = &having;
-  return having.Resolve() == SqlStatus::kOk ? S_OK : ReportError(kErrInvalidSql);
+  return having.Resolve() == SqlStatus::kOk ? S_OK : Refuse(having);
 }
 
 HRESULT AddSortKeys(const SqlSelectStatement& statement, GroupingPlan& plan) {

@@ -266,6 +266,8 @@ void UnsyncedNote::Leave(const std::function<bool()>& syncAll,
     if (contents.writerCount == 0 && !isInALoop) contents.flags &= ~kIsOnDisk;
     return Write(contents) ? S_OK : E_FAIL;
   });
+  // Only what has reached the disk tells, after a power cut, how much had been synced.
+  m_file.StartFlush();
   m_isJoined = false;
   m_file.Close();
 }

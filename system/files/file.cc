@@ -353,6 +353,8 @@ bool File::Flush() {
   return Report(ok ? kFileOk : WriteErrorOf(errno));
 }
 
+void File::StartFlush() const { sync_file_range(m_handle.descriptor, 0, 0, SYNC_FILE_RANGE_WRITE); }
+
 bool File::IsCurrent(int64_t* size) const {
   return IsOpen() && IsNameOfFile(m_nativeName, m_handle, size);
 }

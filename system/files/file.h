@@ -105,6 +105,8 @@ class File {
   bool IsWritten(int64_t offset, int64_t length) const;
   // Waits until the contents are on the disk, unless a SyncDeferral puts that off.
   bool Flush();
+  // Sends the contents on their way to the disk, where they would go within half a minute anyway.
+  void StartFlush() const;
 
   // False when the name now belongs to another file (see Replace) or to none, and when closed.
   // Whoever keeps a file open asks this on taking a lock, and reopens. Tells the size on the way.

@@ -139,6 +139,7 @@ TEST_F(CartovaultTest, AFolderThatWasReplacedWhileOpenIsNotTakenForTheOldOne) {
   }
   Cartovault other;
   EXPECT_EQ(OpenCartovault(m_path, other), kSchemaLockConflict);
+  EXPECT_EQ(CreateCartovault(m_path, other), kSchemaLockConflict);
   EXPECT_EQ(DeleteCartovault(m_path), kSchemaLockConflict);
   Reopen();
   EXPECT_EQ(Select(L"SELECT A FROM T"), Lines{L"7"});
@@ -247,6 +248,8 @@ TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {
   ASSERT_EQ(ErrorInfo::GetErrorRecord(0, code, text), kOk);
   EXPECT_EQ(text, L"An invalid SQL statement was used. [SELEKT 1]");
   EXPECT_EQ(ErrorInfo::GetErrorDescription(0x12345, text), kNothing);
+  EXPECT_EQ(Execute(m_vault, L"DELETE FROM T WHERE ID > 1 AND (ID = 2 OR ID = 'x')"), kInvalidSql);
+  EXPECT_THAT(TakeErrors(), HasSubstr(L"[ID = 'x']"));
 
   EXPECT_EQ(m_vault.OpenTable(L"Absent", table), kTableNotFound);
   int count = -1;

@@ -125,6 +125,22 @@ TEST(ShapeBuffers, PackingKeepsTheIdsAndCanBeRepeated) {
   EXPECT_EQ(OffsetOf(line, &MultiPartShapeBuffer::GetPoints), 52);
 }
 
+TEST(ShapeBuffers, AShapeOfAnotherClassGivesNoFalseValues) {
+  PointShapeBuffer point;
+  Fill(point, BytesOf(*PolyShape(kShapePolygon, {Ring(0, 0, 1, 1)})));
+  EXPECT_EQ(OffsetOf(point, &PointShapeBuffer::GetPoint), -1);
+
+  using M = MultiPartShapeBuffer;
+  MultiPointShapeBuffer points;
+  ASSERT_EQ(points.Setup(kShapeMultipoint, 3), kOk);
+  M line;
+  Fill(line, BytesOf(points));
+  int count = 0;
+  EXPECT_TRUE(line.GetNumPoints(count) == kOk && count == 3);
+  EXPECT_TRUE(line.GetNumParts(count) == kNothing && count == 0);
+  EXPECT_EQ(OffsetOf(line, &M::GetPoints), 40);
+}
+
 TEST(ShapeBuffers, ARefusedSetupChangesNothing) {
   MultiPatchShapeBuffer patch;
   ASSERT_EQ(patch.Setup(kShapeMultiPatch, 1, 3), kOk);

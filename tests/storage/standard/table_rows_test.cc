@@ -459,18 +459,40 @@ TEST_F(TableRowsTest, ChangesOfAllRowsGoOnAfterAFailureAndReportIt) {
 
 TEST_F(TableRowsTest, AnUpdateThatTheIndexesRefuseIsTakenBackInEveryFile) {
   StoreOutOfLine();
-  Datafile& table = Create({IntegerField(u"N"), BlobField(u"A"), BlobField(u"B")});
-  ASSERT_EQ(CreateIndexOn(table, u"ByN", {u"N"}), S_OK);
-  ASSERT_EQ(InsertValues(table, {Variant(1), BlobValue("a"), kNull}), S_OK);
+  Datafile& table =
+      Create({MakeShapeField(GeometryType::kPolyline), BlobField(u"A"), BlobField(u"B")});
+  const auto line = [](double length) {
+    return ShapeValue(
+        TestShape{.type = kShapePolyline, .points = {{0, 0}, {length, length}}, .partStarts = {0}});
+  };
   ASSERT_EQ(table.SetLoadOnlyMode(true), S_OK);
+  ASSERT_EQ(InsertValues(table, {line(1), BlobValue("a"), kNull}), S_OK);
+  ASSERT_EQ(table.SetLoadOnlyMode(false), S_OK);
+  const std::vector<std::string> before = Rows(table);
 
   const std::unique_ptr<FieldValues> row = table.CreateRowValues(false);
-  row->Change(1).SetInteger(2);
+  row->Change(1) = line(1e6);
   row->Change(2).SetNull();
   row->Change(3) = BlobValue("b");
   QueryContext context(1);
+  EXPECT_EQ(table.UpdateRow(context, *row, {}), kErrGridSizeInvalid);
+  EXPECT_EQ(Rows(table), before);
+}
+
+TEST_F(TableRowsTest, LoadOnlyModeRefusesAChangedKeyBeforeTheRowIsWritten) {
+  Datafile& table = Create({MakeField(u"D", qarvFieldTypeDouble), TextField(u"S")});
+  ASSERT_EQ(CreateIndexOn(table, u"ByD", {u"D"}), S_OK);
+  ASSERT_EQ(InsertValues(table, {Variant(NAN), Variant(u"a")}), S_OK);
+  ASSERT_EQ(table.SetLoadOnlyMode(true), S_OK);
+  const std::string before = ReadFile("t.kvttable");
+
+  const std::unique_ptr<FieldValues> row = table.CreateRowValues(false);
+  row->Change(1).SetDouble(5);
+  row->Change(2) = Variant(u"a longer text");
+  QueryContext context(1);
   EXPECT_EQ(table.UpdateRow(context, *row, {}), E_UNEXPECTED);
-  EXPECT_THAT(Rows(table), ElementsAre("1|1|0x61|NULL"));
+  EXPECT_EQ(ReadFile("t.kvttable"), before);
+  EXPECT_EQ(UpdateValue(table, 1, u"S", Variant(u"b")), S_OK);
 }
 
 TEST_F(TableRowsTest, RowsDeletedInLoadOnlyModeLeaveTheIndexes) {
