@@ -116,11 +116,16 @@ std::optional<FreeSpace::Place> FreeSpace::Find(int32_t size, bool canBeTorn) {
     }
     if (!canBeTorn || IsWrittenAtomically(block->position, size)) return Place{*block};
     // It may be only the header or the end of the record that would lie badly.
+    bool canHelp = false;
     for (const int32_t gap : {0, 16, 32}) {
       const Place place{*block, gap};
-      if (block->size - gap >= size && ShowsLostPages(place.Position(), size)) return place;
+      if (block->size - gap < size || !LiesWell(place.Position(), size)) continue;
+      if (ShowsLostPages(place.Position(), size)) return place;
+      canHelp = true;
     }
     HoldBack({block->position, block->size, /*isMarked=*/true});
+    // However blank, it has no place for such a record, which would wait for the disk in vain.
+    if (!canHelp) m_uselessSize += block->size;
   } while (!IsWorthReleasing());
   return std::nullopt;
 }
@@ -174,13 +179,18 @@ bool FreeSpace::HasBlankPageStart(int64_t page) {
   return bytes != nullptr && LoadLittleEndian<uint64_t>(bytes) == BlankPageStart(page);
 }
 
+// Whether a record there could show the loss of any of its pages, if all of them were blank.
+bool FreeSpace::LiesWell(int64_t position, int64_t size) const {
+  const int64_t inLastPage = (position + size) % kSmallestPageSize;
+  return (inLastPage == 0 || inLastPage >= kPageStartSize) &&
+         IsWrittenAtomically(position, m_header.RecordHeaderLength());
+}
+
 // Whether a record there would show the loss of any of its pages.
 bool FreeSpace::ShowsLostPages(int64_t position, int64_t size) {
+  if (!LiesWell(position, size)) return false;
   const int64_t end = position + size;
-  const int64_t inLastPage = end % kSmallestPageSize;
   const int32_t headLength = m_header.RecordHeaderLength();
-  if (inLastPage > 0 && inLastPage < kPageStartSize) return false;
-  if (!IsWrittenAtomically(position, headLength)) return false;
   const uint8_t* head = m_records.View(position, headLength);
   if (head == nullptr || LoadLittleEndian<int32_t>(head) >= 0) return false;
   for (int64_t page = NextPage(position); page < end; page += kSmallestPageSize) {
@@ -239,11 +249,12 @@ void FreeSpace::HoldBack(FreeBlock block) {
 bool FreeSpace::IsWorthReleasing() const {
   const int64_t rowsSize = m_header.fileSize - m_header.freeSpace;
   const int64_t enough = std::clamp(rowsSize, kMinSpaceHeldBack, kMaxSpaceHeldBack);
-  if (m_heldBackSize >= enough) return true;
+  const int64_t usefulSize = m_heldBackSize - m_uselessSize;
+  if (usefulSize >= enough) return true;
   // Each writer holds back his own, so several together would let the file grow by several times
   // as much.
   constexpr int64_t kWritersWithoutMore = 4;
-  return m_heldBackSize >= enough / kWritersWithoutMore && GetUnlistedSize() >= enough;
+  return usefulSize >= enough / kWritersWithoutMore && GetUnlistedSize() >= enough;
 }
 
 bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxBlocksHeldBack; }
@@ -268,7 +279,7 @@ double FreeSpace::GetUnlistedSize() const {
 }
 
 void FreeSpace::ForgetHeldBack() {
-  m_heldBackSize = 0;
+  m_heldBackSize = m_uselessSize = 0;
   m_wantedSize = 0;
   m_heldBack = {};
   m_marked = {};
@@ -282,7 +293,7 @@ void FreeSpace::ForgetAll() {
 // After a power cut, the list can be older than the rows. It may then have offered a block that was
 // held back and looked free, and a row may lie there now.
 std::vector<FreeBlock> FreeSpace::TakeHeldBack() {
-  m_heldBackSize = 0;
+  m_heldBackSize = m_uselessSize = 0;
   std::vector<FreeBlock> blocks = std::exchange(m_heldBack, {});
   std::erase_if(blocks, [&](FreeBlock block) { return block.isMarked && !IsFree(block); });
   return blocks;

@@ -231,9 +231,9 @@ TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
 TEST_F(CartovaultTest, CreatingOverwritesNoFileOfOthers) {
   const fs::path folder = m_folder.Narrow("photos.2024");
   fs::create_directory(folder);
-  std::ofstream(folder / "timestamps") << "lake.jpg 12:30";
+  std::ofstream(folder / "timestamps") << std::string(500, 'x');  // longer than ours
   EXPECT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kFileExists);
-  EXPECT_EQ(fs::file_size(folder / "timestamps"), 14);
+  EXPECT_EQ(fs::file_size(folder / "timestamps"), 500);
   EXPECT_FALSE(fs::exists(folder / "kvt"));
 }
 

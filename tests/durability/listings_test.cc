@@ -61,5 +61,30 @@ TEST_F(ListingsTest, DeletionsThatWereCutShortShareTheirListings) {
   EXPECT_EQ(openAfter(30), openAfter(1));
 }
 
+// As after files were put back from a backup.
+TEST_F(ListingsTest, ADeletedTableThatHasItsRowFileAgainStays) {
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Restored", m_fields), S_OK);
+  TableEntry entry;
+  ASSERT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_OK);
+  Path file = m_catalog.TableFilePath(entry.id, /*isDelta=*/false);
+  file.SetExtension(u"deleted");
+  std::ofstream(NativeFileName(file)) << "";
+  m_catalog.Close();
+  ASSERT_EQ(m_catalog.Open(), S_OK);
+  EXPECT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_OK);
+}
+
+TEST_F(ListingsTest, ADeletionTakesNoFileOfOthers) {
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Mine", m_fields), S_OK);
+  TableEntry entry;
+  ASSERT_EQ(m_catalog.LookUpTable(u"Mine", &entry), S_OK);
+  char name[32];
+  std::snprintf(name, sizeof name, "a%x my notes", entry.id);
+  const std::string theirs = m_folder.Narrow(std::string(name, 9) + ".undo");
+  std::ofstream(theirs) << "theirs";
+  ASSERT_EQ(m_catalog.DeleteTable(u"Mine"), S_OK);
+  EXPECT_TRUE(std::filesystem::exists(theirs));
+}
+
 }  // namespace
 }  // namespace tabrinx

@@ -289,6 +289,18 @@ TEST_F(SyncsTest, NoSizeCountsAfterACompaction) {
   EXPECT_EQ(FindPowerCut(), std::vector<int64_t>());
 }
 
+// A power cut could otherwise bring back a header that lists it.
+TEST_F(SyncsTest, ASubfileGoesWhenTheHeaderWithoutItIsOnTheDisk) {
+  const std::vector<DiskCall> calls = Perform({{kRenameField, 1}});
+  int removed = 0;
+  for (auto call = calls.begin(); call != calls.end(); ++call) {
+    if (call->kind != DiskCall::kRemove || call->name != m_table + ".B.subfile") continue;
+    ++removed;
+    EXPECT_FALSE(FindUnsynced({calls.begin(), call}).contains(m_table + ".kvttable"));
+  }
+  EXPECT_EQ(removed, 1);
+}
+
 TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
   const auto waits = [](const std::vector<DiskCall>& calls) {
     return std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind) > 0;
@@ -354,7 +366,10 @@ TEST_F(SyncsTest, ABlockBehindAGapFollowsItsBitmapAndNoOtherIsCopied) {
       return call.kind == DiskCall::kRename && call.name.ends_with("x.new");
     });
   };
-  EXPECT_FALSE(copiesBlocks(Perform({{kInsertAtKey, 5000}, {kDelete, 3}, {kInsertAtKey, 6200}})));
+  const std::vector<DiskCall> firstGap = Perform({{kInsertAtKey, 5000}});
+  EXPECT_THAT(Describe(firstGap), testing::Contains("sync .kvttablx"));
+  EXPECT_FALSE(copiesBlocks(firstGap));
+  EXPECT_FALSE(copiesBlocks(Perform({{kDelete, 3}, {kInsertAtKey, 6200}})));
   EXPECT_THAT(Describe(Perform({{kInsertAtKey, 25000}})),
               ElementsAre("write", "sync .kvttablx", "write", "sync .kvttablx", "write"));
   // The more of them follow each other, the more come at once.
@@ -513,8 +528,11 @@ TEST_F(SubfileSyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeO
                           "sync folder"));
   EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteNewRecord(2, record); }),
               ElementsAre("write", "sync .kvttable", "write"));
-  EXPECT_THAT(DescribeCalls([&] { return m_subfile.UpdateRecord(1, std::vector<uint8_t>(5000)); }),
-              ElementsAre("write", "sync .kvttable", "write"));
+  for (const size_t longer : {110, 5000}) {
+    EXPECT_THAT(
+        DescribeCalls([&] { return m_subfile.UpdateRecord(2, std::vector<uint8_t>(longer)); }),
+        ElementsAre("write", "sync .kvttable", "write"));
+  }
   EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteHeaders(); }),
               ElementsAre("sync .kvttablx", "write"));
 }
@@ -643,6 +661,16 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
     }
     EXPECT_TRUE(isMet);
   }
+}
+
+TEST_F(SubfileSyncsTest, TheFreeListIsWaitedForAlsoAfterARunThatLeftItAlone) {
+  const std::vector<uint8_t> record(100);
+  ASSERT_TRUE(m_subfile.WriteNewRecord(1, record) && m_subfile.WriteNewRecord(2, record));
+  ASSERT_TRUE(m_subfile.Sync() && m_subfile.DeleteRecord(1) && m_subfile.Sync());
+  ASSERT_TRUE(m_subfile.MarkHeldBack() && m_subfile.ListHeldBack() && m_subfile.WriteHeaders());
+  ASSERT_TRUE(m_subfile.WriteNewRecord(3, std::vector<uint8_t>(5000)) && m_subfile.WriteHeaders());
+  const auto calls = RecordDiskCalls([&] { EXPECT_TRUE(m_subfile.SyncFreeList()); });
+  EXPECT_EQ(std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind), 1);
 }
 
 }  // namespace

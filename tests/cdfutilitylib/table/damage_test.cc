@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "cdfutilitylib/table/table_metadata.h"
 #include "tests/cdfutilitylib/table/twin_tables.h"
 
 namespace tabrinx {
@@ -88,6 +89,15 @@ TEST_P(DamageTest, AHoleForADocumentTakesNoMemory) {
   DatafilePtr table;
   EXPECT_TRUE(FAILED(OpenDatafile(&m_catalog, u"Packed", OpenMode::kReadOnly, &table)));
   EXPECT_LT(PeakMemory() - before, int64_t{512} << 20);
+}
+
+TEST(TableMetadataTest, ThousandsOfIndexesCountForNone) {
+  const ScratchFolder folder;
+  std::string text = "<metadata><db_schema><table name=\"t\">";
+  for (int i = 0; i < 2000; ++i) text += "<index name=\"i\"><source>f</source></index>";
+  text += "</table></db_schema></metadata>";
+  SaveFile(folder.Narrow("a1.tqc.prj"), {text.begin(), text.end()});
+  EXPECT_THAT(TableMetadata(Path(folder.Wide("a1.tqc.prj"))).GetIndexes(), testing::IsEmpty());
 }
 
 TEST_P(DamageTest, BadObjectIdsAreDamage) {

@@ -195,8 +195,9 @@ TEST_F(IndexSearchTest, TextsWithBlanksCaseAndControlCharacters) {
 TEST_F(IndexSearchTest, TextsLongerThanTheirKeys) {
   const std::u16string full(80, u'k');
   const std::u16string gap = u"k" + std::u16string(90, u' ') + u"z";
-  const Texts texts = {u"a", u"k",        u"k\t",      gap, full.substr(1),
-                       full, full + u"a", full + u"z", u"z"};
+  const std::u16string almost = full.substr(1);
+  const Texts texts = {u"a",        u"k", u"k\t",         gap,           almost, full, full + u"a",
+                       full + u"z", u"z", almost + u" z", almost + u"\t"};
   const InterfacePtr<Field> field = NotNullable(MakeField(u"v", qarvFieldTypeString, 255));
   EXPECT_GT(CompareWithScan(FillAndChange(field, TextValues(texts)), TextConditionsOn(u"v", texts)),
             0.6);

@@ -117,6 +117,24 @@ TEST_F(FreeSpaceTest, RowsThatComeLongAfterOthersHaveGoneTakeTheirSpace) {
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
+// A record that ends in the first bytes of a page finds no other of its size in the same place.
+TEST_F(FreeSpaceTest, SpaceThatNoSuchRowCanUseIsNotReleasedForEach) {
+  constexpr size_t kSize = 2 * kPage - 4;
+  constexpr int32_t kRowCount = 5000;
+  Put(1, Filled(kPage - 41, 1));
+  for (int32_t id = 2; id <= kRowCount; ++id) Put(id, Filled(kSize, 2));
+  ASSERT_EQ(PositionOf(2) % kPage, 3);
+  Reopen();
+  for (int32_t id = 2; id <= kRowCount; id += 2) Remove(id);
+  Reopen();
+  Put(2, Filled(kSize, 3));
+  EXPECT_TRUE(m_table.HoldsSpaceBack());
+  // Nothing has been listed again, where a shorter row would find it.
+  const int64_t end = GetFileSize();
+  Put(4, Filled(kSize - 100, 3));
+  EXPECT_GE(PositionOf(4) + kPage, end);
+}
+
 // Each holds back what he has freed, and never closes the table.
 TEST_F(FreeSpaceTest, WritersWhoTakeTurnsLetTheFileGrowNoMoreThanOne) {
   constexpr int kWriters = 4;
@@ -401,6 +419,36 @@ TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
   for (int32_t id = 2; id <= 40; ++id) Put(id, Filled(kSize - 10'000, 2));
   EXPECT_LT(GetFileSize(), fileSize * 3 / 2);
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
+// Of a large deletion only the first 4 MB are made blank.
+TEST_F(FreeSpaceTest, ALongRowNeitherBeginsNorEndsInAPageThatIsNotBlank) {
+  for (const bool atStart : {true, false}) {
+    ASSERT_TRUE(m_table.Create(eReadWrite));
+    m_rows.clear();
+    Put(1, Filled(5 << 20, 1));
+    Put(2, Filled(500, 2));
+    Put(3, Filled(60, 0));  // To a row that begins in its middle, it reads as an empty record.
+    Put(4, Filled(20000, 4));
+    Put(5, Filled(60, 5));
+    // Beside so much, the freed space is not worth a wait, which would make it blank.
+    Put(6, Filled(8 << 20, 6));
+    Reopen();
+    const int64_t position = PositionOf(atStart ? 3 : 1);
+    int64_t page = position / kPage * kPage;
+    Remove(4);
+    Reopen();
+    Remove(1);
+    Remove(3);
+    Reopen();
+    const Bytes onDisk = Load(kData);
+    if (!atStart) page += (4 << 20) + kPage;
+    Put(10, Filled(page + (atStart ? 3 * kPage : 200) - position, 10));
+    ASSERT_TRUE(m_table.WriteHeaders());
+    Bytes image = Load(kData);
+    std::copy_n(&onDisk[page], kPage, &image[page]);
+    EXPECT_TRUE(std::ranges::includes(m_rows, ReadAfterPowerCut(image, onDisk))) << atStart;
+  }
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ TEST_F(UndoFileTest, ARecordMayBeLongerThanItsFileHasBecome) {
   EXPECT_EQ(undo.objectId, 7);
   EXPECT_THAT(undo.records, ElementsAre(Pair(0, SizeIs(0)), Pair(1, SizeIs(9000))));
 
-  std::filesystem::resize_file(m_path, 8000);
+  std::filesystem::resize_file(m_path, std::filesystem::file_size(m_path) - 1);
   EXPECT_EQ(Load().objectId, 0);
 }
 

@@ -15,6 +15,7 @@
 #include "platform/unicode.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/held_folder.h"
 #include "system/files/paths.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
@@ -344,6 +345,13 @@ TEST_F(FileTest, RemovingATreeStaysInItWhenAFolderBecomesALink) {
   File::RemoveDirectoryTree(m_folder.Wide("tree"));
   attacker.join();
   EXPECT_EQ(std::distance(fs::directory_iterator(m_folder.Narrow("outside")), {}), kFileCount);
+}
+
+TEST_F(FileTest, AHeldFolderIsNoLink) {
+  std::filesystem::create_directory(m_folder.Narrow("real"));
+  std::filesystem::create_directory_symlink("real", m_folder.Narrow("link"));
+  EXPECT_NE(HeldFolder(m_folder.Wide("real")).GetPath(), u"");
+  EXPECT_EQ(HeldFolder(m_folder.Wide("link")).GetPath(), u"");
 }
 
 TEST_F(FileTest, CursorMatchesWithoutCaseInOrderOfNames) {

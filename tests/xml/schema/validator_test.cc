@@ -49,7 +49,8 @@ TEST(ValidatorTest, AnOffenceIsRecordedOnceAndNamesItsElement) {
 
 TEST(ValidatorTest, OnlyTheFirstOffencesAreRecorded) {
   std::string codes;
-  for (int i = 0; i < 200; ++i) codes += "<CodedValue><Name>N</Name></CodedValue>";
+  // So many would take an hour if each were looked at.
+  for (int i = 0; i < 400'000; ++i) codes += "<CodedValue><Name>N</Name></CodedValue>";
   TakeErrorRecords();
   EXPECT_EQ(Thrown([&] {
               DomainContext(With(Documented().domain, "<CodedValues>", "<CodedValues>" + codes));
