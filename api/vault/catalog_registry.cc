@@ -37,6 +37,11 @@ HRESULT CheckPath(TextView path) {
   return path.size() < PATH_MAX ? S_OK : kErrPathNotFound;
 }
 
+// The locks of an open folder's catalogue would not protect another that lies at its path now.
+HRESULT CheckFolder(const OpenFolder& folder) {
+  return folder.catalog->GetLockManager().HoldsCurrentMarker() ? S_OK : ReportReplacedFolder();
+}
+
 // Under the registry's mutex.
 void Join(const std::shared_ptr<OpenFolder>& folder, std::shared_ptr<Session>* session) {
   auto joined = std::make_shared<Session>(folder);
@@ -60,10 +65,7 @@ HRESULT CatalogRegistry::Open(TextView path, std::shared_ptr<Session>* session) 
   if (entry == m_catalogs.end()) return OpenNew(key, false, session);
   OpenFolder& folder = *entry->second;
   const std::lock_guard folderLock(folder.mutex);
-  // The locks of that catalogue would not protect what lies at this path now.
-  if (!folder.catalog->GetLockManager().HoldsCurrentMarker()) {
-    return ReportReplacedFolder();
-  }
+  RETURN_IF_FAILED(CheckFolder(folder));
   Join(entry->second, session);
   return S_OK;
 }
@@ -82,8 +84,8 @@ HRESULT CatalogRegistry::Create(TextView path, std::shared_ptr<Session>* session
   const auto entry = m_catalogs.find(key);
   if (entry == m_catalogs.end()) return OpenNew(key, true, session);
   const std::lock_guard folderLock(entry->second->mutex);
-  const bool exists = entry->second->catalog->GetLockManager().HoldsCurrentMarker();
-  return exists ? kErrFileExists : ReportReplacedFolder();
+  RETURN_IF_FAILED(CheckFolder(*entry->second));
+  return kErrFileExists;
 }
 
 HRESULT CatalogRegistry::OpenNew(const std::u16string& path, bool create,

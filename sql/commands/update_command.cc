@@ -7,6 +7,7 @@
 #include "sql/commands/insert_command.h"
 #include "sql/statements.h"
 #include "storage/query/input.h"
+#include "storage/query/refusal.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -122,7 +123,7 @@ HRESULT RowUpdater::WriteExpressions() {
 HRESULT RowUpdater::ResolveItems() {
   for (const SqlNodePtr& item : m_items) {
     if (item->Resolve(m_statement.columnRefs.get(), /*inSelectList=*/false) != SqlStatus::kOk) {
-      return ReportError(kErrInvalidSql, TrimSpace(item->GetSql()));
+      return Refuse(*item);
     }
   }
   return S_OK;

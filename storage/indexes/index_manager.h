@@ -80,10 +80,11 @@ class IndexManager {
   // E_UNEXPECTED in load-only mode. The row stays deleted whatever the answer.
   HRESULT DeleteRowKeys(int32_t objectId, const RowKeys& keys);
   // Both sets of keys cover every indexed field, changed or not. After a failure the indexes hold
-  // the old keys, and the table must put the old row back. Load-only mode answers E_UNEXPECTED
-  // when a key that had a value changes; ask ChangesPresentKey before the row is touched.
+  // the old keys, and the table must put the old row back.
   HRESULT UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys, const RowKeys& newKeys);
-  bool ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newKeys) const;
+  // Load-only mode refuses to change a key that has a value, with E_UNEXPECTED. Due before the row
+  // is touched: a kill or a power cut would keep what was written until it is taken back.
+  HRESULT CheckUpdate(const RowKeys& oldKeys, const RowKeys& newKeys) const;
   // Empties every index, after all rows are gone.
   HRESULT TruncateIndexes();
 

@@ -25,11 +25,8 @@ class AbandonOnException {
   const int m_exceptionsBefore = std::uncaught_exceptions();
 };
 
-// NaN counts as the same key as NaN.
-bool IsSameKey(const VARIANT& a, const VARIANT& b) {
-  const auto isNaN = [](const VARIANT& value) { return !(Variant(value) == value); };
-  return Variant(a) == b || (isNaN(a) && isNaN(b));
-}
+// What does not equal itself is NaN, and all NaN are one key.
+bool IsSameKey(const Variant& a, const Variant& b) { return a == b || (a != a && b != b); }
 
 }  // namespace
 
@@ -62,7 +59,7 @@ HRESULT IndexManager::DeleteRowKeys(int32_t objectId, const RowKeys& keys) {
 
 HRESULT IndexManager::UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys,
                                     const RowKeys& newKeys) {
-  if (m_loadOnly) return ChangesPresentKey(oldKeys, newKeys) ? E_UNEXPECTED : S_OK;
+  if (m_loadOnly) return CheckUpdate(oldKeys, newKeys);
   const AbandonOnException guard(m_descriptors);
   for (size_t i = 0; i < m_descriptors.size(); ++i) {
     const HRESULT result = m_descriptors[i]->UpdateRowKeys(objectId, oldKeys, newKeys);
@@ -73,19 +70,20 @@ HRESULT IndexManager::UpdateRowKeys(int32_t objectId, const RowKeys& oldKeys,
   return S_OK;
 }
 
-bool IndexManager::ChangesPresentKey(const RowKeys& oldKeys, const RowKeys& newKeys) const {
+HRESULT IndexManager::CheckUpdate(const RowKeys& oldKeys, const RowKeys& newKeys) const {
+  if (!m_loadOnly) return S_OK;
   const FieldSet* fields = FieldSet::From(m_boundFields);
   for (int32_t field = 0; field < fields->Count(); ++field) {
     const qarvFieldType type = fields->At(field)->Type();
     if (!IsFieldIndexed(field) || type == qarvFieldTypeOID) continue;
     if (type == qarvFieldTypeGeometry) {
-      if (!oldKeys.envelope.IsEmpty() && oldKeys.envelope != newKeys.envelope) return true;
+      if (!oldKeys.envelope.IsEmpty() && oldKeys.envelope != newKeys.envelope) return E_UNEXPECTED;
     } else if (const VARIANT* oldValue = KeyValue(oldKeys, field)) {
       const VARIANT* newValue = KeyValue(newKeys, field);
-      if (newValue == nullptr || !IsSameKey(*oldValue, *newValue)) return true;
+      if (newValue == nullptr || !IsSameKey(*oldValue, *newValue)) return E_UNEXPECTED;
     }
   }
-  return false;
+  return S_OK;
 }
 
 }  // namespace tabrinx

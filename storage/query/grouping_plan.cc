@@ -5,17 +5,13 @@
 #include "sql/select_labels.h"
 #include "sql/walk.h"
 #include "storage/query/input.h"
+#include "storage/query/refusal.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
 namespace {
 
 using Aliases = SqlSelectLabels::Aliases;
-
-HRESULT Refuse(const SqlNode& node) {
-  const std::u16string sql = node.GetSql();
-  return ReportError(kErrInvalidSql, TrimSpace(sql));
-}
 
 HRESULT FindField(const FieldSet& fields, const SqlNode& node, int32_t* field) {
   const auto* column = node.As<SqlNodeColumn>();
@@ -80,7 +76,7 @@ HRESULT PrepareHaving(const FieldSet& fields, SqlSelectStatement& statement, Gro
   }
   references.MarkBound();
   plan.having = &having;
-  return having.Resolve() == SqlStatus::kOk ? S_OK : Refuse(having);
+  return having.Resolve() == SqlStatus::kOk ? S_OK : RefuseTypes(having);
 }
 
 HRESULT AddSortKeys(const SqlSelectStatement& statement, GroupingPlan& plan) {

@@ -8,6 +8,7 @@
 #include "storage/query/input.h"
 #include "storage/query/record_groups.h"
 #include "storage/query/record_sorter.h"
+#include "storage/query/refusal.h"
 #include "system/objects/clone.h"
 #include "system/objects/error_manager.h"
 
@@ -125,21 +126,6 @@ HRESULT BindColumns(const FieldSet& fields, QueryContext& context) {
   return BindColumnsToFields(fields, *where->columnRefs, &context.m_whereFields);
 }
 
-// Names the comparison whose types do not fit, not the whole condition.
-HRESULT RefuseMisfit(const SqlNodeWhere& where) {
-  const SqlNode* misfit = where.condition.get();
-  const auto fits = [&](SqlNode& operand) {
-    const SqlStatus status = operand.Resolve(where.columnRefs.get(), /*inSelectList=*/false);
-    if (status != SqlStatus::kOk) misfit = &operand;
-    return status == SqlStatus::kOk;
-  };
-  const SqlNodeBoolean* operands = nullptr;
-  do {
-    operands = misfit->As<SqlNodeBoolean>();
-  } while (operands != nullptr && !operands->ForEachOperand(fits));
-  return ReportError(kErrInvalidSql, TrimSpace(misfit->GetSql()));
-}
-
 // Leaves the statement typed and its condition ready to be evaluated.
 HRESULT EvaluateSubqueries(const FieldSet& fields, QueryContext& context, SubqueryRunner* runner) {
   RETURN_IF_FAILED(BindColumns(fields, context));
@@ -147,9 +133,7 @@ HRESULT EvaluateSubqueries(const FieldSet& fields, QueryContext& context, Subque
     RETURN_IF_FAILED(runner != nullptr ? runner->RunSubquery(*node) : kErrInvalidSql);
   }
   if (context.m_statement->Resolve() == SqlStatus::kOk) return S_OK;
-  const SqlNodeWhere* where = context.m_whereClause;
-  const bool isMisfit = where != nullptr && where->resolveStatus != SqlStatus::kOk;
-  return isMisfit ? RefuseMisfit(*where) : kErrInvalidSql;
+  return context.m_whereClause != nullptr ? RefuseTypes(*context.m_whereClause) : kErrInvalidSql;
 }
 
 void SearchIndexes(Datafile& table, QueryContext& context) {

@@ -145,10 +145,8 @@ HRESULT RowWriter::ReadShapeExtent(StoredRow* row, ShapeExtent* extent) const {
 HRESULT RowWriter::WriteChangedRow(IndexManager& indexes, int32_t objectId,
                                    const ShapeExtent& shapeExtent) {
   RETURN_IF_FAILED(ReadNewKeys(objectId));
-  // To write the row and take it back would let a kill or a power cut keep the refused values.
-  if (indexes.IsLoadOnlyMode() && !m_keyFields.empty() &&
-      indexes.ChangesPresentKey(m_oldKeys.Keys(), m_newKeys.Keys())) {
-    return E_UNEXPECTED;
+  if (!m_keyFields.empty()) {
+    RETURN_IF_FAILED(indexes.CheckUpdate(m_oldKeys.Keys(), m_newKeys.Keys()));
   }
   RETURN_IF_FAILED(BeginChange(indexes, shapeExtent));
   RETURN_IF_FAILED(m_files.ReplaceRow(objectId, m_oldRow.records, m_newRow.records));

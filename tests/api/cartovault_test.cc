@@ -248,14 +248,25 @@ TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {
   ASSERT_EQ(ErrorInfo::GetErrorRecord(0, code, text), kOk);
   EXPECT_EQ(text, L"An invalid SQL statement was used. [SELEKT 1]");
   EXPECT_EQ(ErrorInfo::GetErrorDescription(0x12345, text), kNothing);
-  EXPECT_EQ(Execute(m_vault, L"DELETE FROM T WHERE ID > 1 AND (ID = 2 OR ID = 'x')"), kInvalidSql);
-  EXPECT_THAT(TakeErrors(), HasSubstr(L"[ID = 'x']"));
 
   EXPECT_EQ(m_vault.OpenTable(L"Absent", table), kTableNotFound);
   int count = -1;
   EXPECT_TRUE(table.GetRowCount(count) == kOk && count == 0);
   EXPECT_EQ(m_vault.CloseTable(table), kOk);
   EXPECT_EQ(table.GetRowCount(count), kUnexpected);
+}
+
+TEST_F(CartovaultTest, OnlyTheComparisonWhoseTypesDoNotFitIsNamed) {
+  Run(L"CREATE TABLE T (N INTEGER, S VARCHAR(9))");
+  for (const auto& [sql, named] :
+       {std::pair(L"SELECT * FROM T WHERE N > 1 AND NOT (S = 'a' OR N = 'x')", L"[N = 'x']"),
+        {L"SELECT N FROM T GROUP BY N HAVING N > 1 AND N = 'x'", L"[N = 'x']"},
+        {L"DELETE FROM T WHERE N > 1 AND N = 'x'", L"[N = 'x']"},
+        {L"UPDATE T SET N = S + 1 WHERE N > 1", L"[( S + 1)]"}}) {
+    TakeErrors();
+    EXPECT_EQ(Execute(m_vault, sql), kInvalidSql);
+    EXPECT_THAT(TakeErrors(), HasSubstr(named)) << sql;
+  }
 }
 
 TEST_F(CartovaultTest, ASuccessfulRunLeavesNoErrorRecords) {

@@ -125,20 +125,44 @@ TEST(ShapeBuffers, PackingKeepsTheIdsAndCanBeRepeated) {
   EXPECT_EQ(OffsetOf(line, &MultiPartShapeBuffer::GetPoints), 52);
 }
 
-TEST(ShapeBuffers, AShapeOfAnotherClassGivesNoFalseValues) {
-  PointShapeBuffer point;
-  Fill(point, BytesOf(*PolyShape(kShapePolygon, {Ring(0, 0, 1, 1)})));
-  EXPECT_EQ(OffsetOf(point, &PointShapeBuffer::GetPoint), -1);
+// The number of points, and the places of the blocks that all classes but the points have.
+template <class Buffer>
+std::vector<ptrdiff_t> BlocksSeenBy(const Bytes& bytes) {
+  Buffer shape;
+  Fill(shape, bytes);
+  int count = -1;
+  shape.GetNumPoints(count);
+  return {count,
+          OffsetOf(shape, &Buffer::GetExtent),
+          OffsetOf(shape, &Buffer::GetPoints),
+          OffsetOf(shape, &Buffer::GetZs),
+          OffsetOf(shape, &Buffer::GetMs),
+          OffsetOf(shape, &Buffer::GetIDs)};
+}
 
-  using M = MultiPartShapeBuffer;
-  MultiPointShapeBuffer points;
-  ASSERT_EQ(points.Setup(kShapeMultipoint, 3), kOk);
-  M line;
-  Fill(line, BytesOf(points));
-  int count = 0;
-  EXPECT_TRUE(line.GetNumPoints(count) == kOk && count == 3);
-  EXPECT_TRUE(line.GetNumParts(count) == kNothing && count == 0);
-  EXPECT_EQ(OffsetOf(line, &M::GetPoints), 40);
+TEST(ShapeBuffers, EveryClassReadsAShapeByItsOwnLayout) {
+  for (const ShapeType type : AllShapeTypes()) {
+    SCOPED_TRACE(type);
+    const Bytes bytes = BytesOf(*SampleShape(type));
+    const GeometryType kind = ShapeBuffer::GetGeometryType(type);
+    PointShapeBuffer point;
+    Fill(point, bytes);
+    EXPECT_EQ(OffsetOf(point, &PointShapeBuffer::GetPoint), kind == kGeometryPoint ? 4 : -1);
+
+    const std::vector<ptrdiff_t> blocks = BlocksSeenBy<MultiPointShapeBuffer>(bytes);
+    EXPECT_EQ(BlocksSeenBy<MultiPartShapeBuffer>(bytes), blocks);
+    EXPECT_EQ(BlocksSeenBy<MultiPatchShapeBuffer>(bytes), blocks);
+    if (kind == kGeometryPoint) {
+      EXPECT_THAT(blocks, ElementsAre(0, -1, -1, -1, -1, -1));
+    }
+
+    MultiPartShapeBuffer line;
+    Fill(line, bytes);
+    int parts = -1;
+    const bool hasParts = kind != kGeometryPoint && kind != kGeometryMultipoint;
+    EXPECT_EQ(line.GetNumParts(parts), hasParts ? kOk : kNothing);
+    EXPECT_EQ(parts, hasParts ? 2 : 0);
+  }
 }
 
 TEST(ShapeBuffers, ARefusedSetupChangesNothing) {

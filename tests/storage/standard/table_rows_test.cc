@@ -479,20 +479,24 @@ TEST_F(TableRowsTest, AnUpdateThatTheIndexesRefuseIsTakenBackInEveryFile) {
   EXPECT_EQ(Rows(table), before);
 }
 
-TEST_F(TableRowsTest, LoadOnlyModeRefusesAChangedKeyBeforeTheRowIsWritten) {
-  Datafile& table = Create({MakeField(u"D", qarvFieldTypeDouble), TextField(u"S")});
+TEST_F(TableRowsTest, LoadOnlyModeRefusesToChangeAKeyBeforeItWritesTheRow) {
+  Datafile& table =
+      Create({MakeField(u"D", qarvFieldTypeDouble), TextField(u"S"), TextField(u"Free")});
   ASSERT_EQ(CreateIndexOn(table, u"ByD", {u"D"}), S_OK);
-  ASSERT_EQ(InsertValues(table, {Variant(NAN), Variant(u"a")}), S_OK);
+  ASSERT_EQ(CreateIndexOn(table, u"ByS", {u"S"}), S_OK);
+  ASSERT_EQ(InsertValues(table, {Variant(NAN), Variant(u"a "), kNull}), S_OK);
   ASSERT_EQ(table.SetLoadOnlyMode(true), S_OK);
-  const std::string before = ReadFile("t.kvttable");
+  ASSERT_EQ(UpdateValue(table, 1, u"Free", Variant(u"x")), S_OK);
 
-  const std::unique_ptr<FieldValues> row = table.CreateRowValues(false);
-  row->Change(1).SetDouble(5);
-  row->Change(2) = Variant(u"a longer text");
-  QueryContext context(1);
-  EXPECT_EQ(table.UpdateRow(context, *row, {}), E_UNEXPECTED);
-  EXPECT_EQ(ReadFile("t.kvttable"), before);
-  EXPECT_EQ(UpdateValue(table, 1, u"S", Variant(u"b")), S_OK);
+  const std::string before = ReadFile("t.kvttable") + ReadFile("t.kvttablx");
+  for (const auto& [field, key] : {std::pair(1, Variant(5.0)), {2, Variant(u"A ")}, {2, kNull}}) {
+    const std::unique_ptr<FieldValues> row = table.CreateRowValues(false);
+    row->Change(field) = key;
+    row->Change(3) = Variant(u"a longer text");
+    QueryContext context(1);
+    EXPECT_EQ(table.UpdateRow(context, *row, {}), E_UNEXPECTED);
+    EXPECT_EQ(ReadFile("t.kvttable") + ReadFile("t.kvttablx"), before);
+  }
 }
 
 TEST_F(TableRowsTest, RowsDeletedInLoadOnlyModeLeaveTheIndexes) {
