@@ -10,7 +10,7 @@
 //   while (rows.Next(row) == TabrinxAPI::kOk) row.GetString(L"Name", name);
 //
 // Results. Operations return an int: 0 is success, 1 is "nothing" (such as the end of the rows),
-// and a negative value is a failure, which ErrorInfo explains. Nothing throws, except that copying
+// and all else is a failure, which ErrorInfo explains. Nothing throws, except that copying
 // an object that holds texts can run out of memory as copying a text can. An object that is not set
 // up (a closed Cartovault, an unbound Table or Row) answers kUnexpected. Many causes, among them a
 // full disk and a damaged file, arrive as a plain kFailure: docs/errors.md tells them apart.
@@ -23,9 +23,9 @@
 // reference can be grouped in a feature dataset. Each dataset has a path, such as "\\Owners" or
 // "\\Transport\\Roads", and a catalogue item that holds its definition; tables made with SQL have
 // neither. The first backslash of a path may be left out. Names and paths match in any case, and a
-// table's name is unique in its Cartovault. Names of datasets and fields consist of letters, digits
-// and underscores, and begin with no digit. A dataset's has up to 160 characters, a field's 64. The
-// name of a domain may hold anything but ' and `.
+// table's name is unique in its Cartovault. Names consist of letters, digits and underscores, and
+// begin with no digit. A field's has up to 64 characters, a dataset's up to 160. No table's begins
+// with DELTA_.
 // docs/features.md introduces shapes, spatial references and the spatial index.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
@@ -110,7 +110,7 @@ enum ResultCode : int {
   kItemNotFound = static_cast<int>(0x80042601),
   kDomainNotFound = static_cast<int>(0x80043001),
   kDomainExists = static_cast<int>(0x80043004),
-  // From the Setup of a shape buffer. Mind that it is positive.
+  // From the Setup of a shape buffer. The only failure that is positive.
   kWrongGeometryType = 522,
 };
 
@@ -808,8 +808,8 @@ class TABRINX_EXPORT Table {
   // Searches only among the rows whose shapes have envelopes that meet `envelope`, unless that is
   // empty or the table has no geometry field.
   // The stored, rounded coordinates count: widen it by a resolution to be sure of those on its
-  // edge. Ends in reverse order are exchanged, so search twice across the 180th meridian. Without a
-  // spatial index this reads every row: see LoadOnlyMode for how a table gets one.
+  // edge. Reversed ends are exchanged, so search twice across the 180th meridian. Without a spatial
+  // index this reads every row: see LoadOnlyMode for how a table gets one.
   int Search(const std::wstring& subFields, const std::wstring& whereClause,
              const Envelope& envelope, bool recycling, EnumRows& rows);
 
@@ -871,9 +871,9 @@ class TABRINX_EXPORT Table {
 
   // kLockConflict while another process writes the table.
   int GetRowCount(int& count) const;
-  // The rectangle and Z range around all shapes. Neither shrinks when some are deleted or moved.
-  // kNothing, and empty, without a geometry field. kLockConflict while another process writes the
-  // table.
+  // The rectangle and Z range around all shapes. To delete or move some does not shrink it; only a
+  // DELETE without WHERE empties it. kNothing, and empty, without a geometry field. kLockConflict
+  // while another process writes the table.
   int GetExtent(Envelope& extent) const;
 
   // Describes the table's fields as they are now.
@@ -984,10 +984,10 @@ class TABRINX_EXPORT Cartovault {
   // one of that name.
   int CreateFeatureDataset(const std::wstring& path, const SpatialReference& spatialReference);
 
-  // `newName` is a name, not a path. `datasetType` is "Table" or "Feature Class", of which each
-  // stands for both, or "Feature Dataset", spelled so (else kNotSupported). Close the table's
-  // cursors and free its write lock first. kSchemaLockConflict while another process uses the
-  // dataset; kFailure for a feature dataset that has a member which is not editable.
+  // `newName` is a name, not a path. `datasetType` is "Table" or "Feature Class", which mean the
+  // same here, or "Feature Dataset", spelled so (else kNotSupported). Close the table's cursors and
+  // free its write lock first. kSchemaLockConflict while another process uses the dataset; kFailure
+  // for a feature dataset that has a member which is not editable.
   int Rename(const std::wstring& path, const std::wstring& datasetType,
              const std::wstring& newName);
   // Moves a feature class (else kNotSupported) into a feature dataset of the same spatial
@@ -1001,7 +1001,8 @@ class TABRINX_EXPORT Cartovault {
   int Delete(const std::wstring& path, const std::wstring& datasetType);
 
   // A domain names the values that a field is meant to hold: a range or a list of codes. Rows are
-  // not checked against it. Takes a Domain element; kDomainExists for a name that is taken.
+  // not checked against it. Takes a Domain element; kDomainExists for a name that is taken. A name
+  // has up to 160 characters, among them neither ' nor `.
   int CreateDomain(const std::string& domainDefinition);
   // Replaces the domain of the name that the Domain element gives.
   int AlterDomain(const std::string& domainDefinition);

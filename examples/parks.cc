@@ -113,7 +113,7 @@ std::string Utf8(const std::wstring& text) {
 
 // Ends the program at a failure. quickstart.cc shows how to explain one in full.
 int Check(int result) {
-  if (result >= 0 && result != kWrongGeometryType) return result;
+  if (result == kOk || result == kNothing) return result;
   std::wcerr << L"Failed with 0x" << std::hex << result << L'\n';
   exit(1);
 }

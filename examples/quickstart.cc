@@ -30,7 +30,7 @@ constexpr City kCities[] = {
 // failures that the program has coped with, such as "open it, else create it", are cleared, or the
 // next failure would be explained by them.
 int Check(int result) {
-  if (result >= 0 && result != kWrongGeometryType) {
+  if (result == kOk || result == kNothing) {
     ErrorInfo::ClearErrors();
     return result;
   }
