@@ -10,9 +10,9 @@
 //   while (rows.Next(row) == TabrinxAPI::kOk) row.GetString(L"Name", name);
 //
 // Results. Operations return an int: 0 is success, 1 is "nothing" (such as the end of the rows),
-// and all else is a failure, which ErrorInfo explains. Nothing throws, except that copying
-// an object that holds texts can run out of memory as copying a text can. An object that is not set
-// up (a closed Cartovault, an unbound Table or Row) answers kUnexpected. Many causes, among them a
+// and all else is a failure, which ErrorInfo explains. Nothing throws, except that copying an
+// object that holds texts can run out of memory as copying a text can. An object that is not set up
+// (a closed Cartovault, an unbound Table or Row) answers kUnexpected. Many causes, among them a
 // full disk and a damaged file, arrive as a plain kFailure: docs/errors.md tells them apart.
 //
 // Folders. The path of a Cartovault is Unicode, and reaches the file system as UTF-8 in any locale.
@@ -25,8 +25,7 @@
 // neither. The first backslash of a path may be left out. Names and paths match in any case, and a
 // table's name is unique in its Cartovault. Names consist of letters, digits and underscores, and
 // begin with no digit. A field's has up to 64 characters, a dataset's up to 160. No table's begins
-// with DELTA_.
-// docs/features.md introduces shapes, spatial references and the spatial index.
+// with DELTA_. docs/features.md introduces shapes, spatial references and the spatial index.
 //
 // XML. Definitions are UTF-8 texts, of which docs/definitions.md has examples. An empty one, or one
 // that is not UTF-8, gives kInvalidArgument; one that breaks the schema gives kFailure. What needs
@@ -282,9 +281,10 @@ struct Point {
 // Setup answers kWrongGeometryType for a ShapeType of another class, kInvalidArgument for a
 // negative count and kOutOfMemory for a record of 4 GiB or more; the buffer then stays as it was.
 //
-// An accessor answers kNothing, with null or 0, when the shape lacks the block or the block does
-// not lie wholly within usedSize. Its pointer holds until the buffer grows. A double* may be
-// aligned to 4 bytes only: go through std::memcpy where the compiler or processor minds that.
+// An accessor answers kNothing, with null or 0, when the shape lacks the block, as a polygon in a
+// PointShapeBuffer does, or the block does not lie wholly within usedSize. Its pointer holds until
+// the buffer grows. A double* may be aligned to 4 bytes only: go through std::memcpy where the
+// compiler or processor minds that.
 class TABRINX_EXPORT ShapeBuffer {
  public:
   explicit ShapeBuffer(std::uint32_t size = 0);
@@ -871,9 +871,9 @@ class TABRINX_EXPORT Table {
 
   // kLockConflict while another process writes the table.
   int GetRowCount(int& count) const;
-  // The rectangle and Z range around all shapes. To delete or move some does not shrink it; only a
-  // DELETE without WHERE empties it. kNothing, and empty, without a geometry field. kLockConflict
-  // while another process writes the table.
+  // The rectangle and Z range around all shapes. Neither shrinks, except by a DELETE without WHERE.
+  // kNothing, and empty, without a geometry field. kLockConflict while another process writes the
+  // table.
   int GetExtent(Envelope& extent) const;
 
   // Describes the table's fields as they are now.
@@ -918,8 +918,8 @@ class TABRINX_EXPORT Table {
   int SetDocumentation(const std::string& documentation);
 
   // Subtypes divide the rows by the code in one integer field, and give other fields a domain and a
-  // default for each code. They are part of the definition: rows are not checked against them, and
-  // new ones do not get their defaults.
+  // default for each code. They are part of the definition only: rows are neither checked
+  // against them nor given their defaults.
   //
   // EnableSubtypes names that field (else kFieldNotFound or kFieldTypeInvalid) and creates the
   // first Subtype, which becomes the default one. Deleting the field removes all subtypes.
