@@ -43,9 +43,13 @@ void NoteParserError(void* context, xmlError* error) {
   FirstFault::Note(static_cast<xmlParserCtxt*>(context), error->line, error->message);
 }
 
-void Refuse(xmlParserCtxt* parser, std::string_view message) {
+void NoteRefusal(xmlParserCtxt* parser, std::string_view message) {
   FirstFault::Note(parser, xmlSAX2GetLineNumber(parser), message);
   parser->wellFormed = 0;
+}
+
+void Refuse(xmlParserCtxt* parser, std::string_view message) {
+  NoteRefusal(parser, message);
   xmlStopParser(parser);
 }
 
@@ -59,39 +63,41 @@ void RefuseDoctype(void* context, const xmlChar*, const xmlChar*, const xmlChar*
 constexpr int kMostAttributes = 1000;
 constexpr char kTooManyAttributes[] = "An element has more than 1000 attributes or declarations";
 
-// The parser has taken that time before it calls StartElement. Since it may read on after a fault,
-// any "<" can begin an element, wherever it seems to stand.
-bool HasTooManyAttributes(std::string_view xml) {
-  if (std::ranges::count(xml, '=') <= kMostAttributes) return false;
-  int values = 0;
-  char end = '<';  // of a text; that of a tag is '>', and that of a value its quote
-  for (const char c : xml) {
-    if (c == '<') {
-      values = 0;
-      end = '>';
-    } else if (end != '>') {
-      if (c == end) end = '>';
-    } else if (c == '>' || c == '!') {  // A comment or CDATA is no tag.
-      end = '<';
-    } else if (c == '"' || c == '\'') {
-      if (++values > kMostAttributes) return true;
-      end = c;
-    }
-  }
-  return false;
+int CountDeclarationsInScope(const xmlParserCtxt& parser) {
+  return parser.nsNr / 2;  // A prefix and a name each.
 }
 
 void StartElement(void* context, const xmlChar* name, const xmlChar* prefix, const xmlChar* uri,
                   int namespaceCount, const xmlChar** namespaces, int attributeCount,
                   int defaultedCount, const xmlChar** attributes) {
   auto* parser = static_cast<xmlParserCtxt*>(context);
-  const int declarationsInScope = parser->nsNr / 2;  // A prefix and a name each.
-  if (std::max(declarationsInScope, attributeCount) <= kMostAttributes) {
+  if (std::max(CountDeclarationsInScope(*parser), attributeCount) <= kMostAttributes) {
     return xmlSAX2StartElementNs(context, name, prefix, uri, namespaceCount, namespaces,
                                  attributeCount, defaultedCount, attributes);
   }
   Refuse(parser, kTooManyAttributes);
 }
+
+// Hands the parser its text in pieces. It calls StartElement only after it has compared all
+// attributes of the element with each other, so a text is also ended here, amid an element that has
+// far too many.
+struct TextReader {
+  static int Read(void* context, char* buffer, int size) {
+    // The parser's table has 5 places for each attribute, and at most twice as many as it needs.
+    constexpr int kMostPlaces = 2 * 5 * (kMostAttributes + 1);
+    auto& [parser, rest] = *static_cast<TextReader*>(context);
+    if (parser->maxatts > kMostPlaces || CountDeclarationsInScope(*parser) > kMostAttributes) {
+      NoteRefusal(parser, kTooManyAttributes);
+      return -1;
+    }
+    const size_t count = rest.copy(buffer, size);
+    rest.remove_prefix(count);
+    return static_cast<int>(count);
+  }
+
+  xmlParserCtxt* parser;
+  std::string_view rest;
+};
 
 // The converters of encodings know no parser, and print their faults unless the thread has a
 // handler.
@@ -127,10 +133,6 @@ ParsedXmlDocument::ParsedXmlDocument() {
 ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding) {
   InitializeXmlLibraries();
   if (xml.empty() || xml.size() > std::numeric_limits<int>::max()) return;
-  if (HasTooManyAttributes(xml)) {
-    m_fault = kTooManyAttributes;
-    return;
-  }
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       CheckAllocated(xmlNewParserCtxt()), xmlFreeParserCtxt);
   FirstFault fault;
@@ -140,8 +142,14 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding)
   parser->sax->serror = NoteParserError;
   const QuietConverters quiet;
   const int options = kParserOptions | (encoding != nullptr ? XML_PARSE_IGNORE_ENC : 0);
-  m_document.reset(xmlCtxtReadMemory(parser.get(), xml.data(), static_cast<int>(xml.size()),
-                                     kBaseUrl, encoding, options));
+  // Told the encoding, the parser would take the byte order mark for text.
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (encoding != nullptr && xml.starts_with(kByteOrderMark)) {
+    xml.remove_prefix(kByteOrderMark.size());
+  }
+  TextReader reader{parser.get(), xml};
+  m_document.reset(xmlCtxtReadIO(parser.get(), TextReader::Read, /*ioclose=*/nullptr, &reader,
+                                 kBaseUrl, encoding, options));
   if (!parser->nsWellFormed) m_document.reset();
   if (m_document == nullptr) m_fault = fault.text;
 }

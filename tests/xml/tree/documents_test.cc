@@ -127,8 +127,33 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
   EXPECT_EQ(::testing::internal::GetCapturedStderr(), "");
   EXPECT_NE(ParsedXmlDocument("<a><![CDATA[<!DOCTYPE html>]]></a>").GetRoot(), nullptr);
   EXPECT_NE(ParsedXmlDocument(withAttributes(1000, "n")).GetRoot(), nullptr);
-  const std::string text = withAttributes(1001, "n").substr(2);
-  EXPECT_NE(ParsedXmlDocument("<a>" + text + "<![CDATA[" + text + "]]></a>").GetRoot(), nullptr);
+}
+
+// To see that an attribute is there twice, the parser compares each with all others.
+TEST(XmlReadingTest, ThousandsOfAttributesAreRefusedBeforeTheyAreCompared) {
+  TakeErrorRecords();
+  for (const std::string name : {" n", " xmlns:n"}) {
+    std::string text = "<a";
+    for (int i = 0; i < 50000; ++i) text += name + std::to_string(i) + "='x'";
+    text += name + "0='x'/>";
+    std::string wide = "\xFF\xFE";
+    for (const char c : text) wide.append({c, '\0'});
+    const ParsedXmlDocument documents[] = {ParsedXmlDocument(text),
+                                           ParsedXmlDocument::OfFileBytes(wide)};
+    for (const ParsedXmlDocument& document : documents) {
+      CatchXmlException([&] { return document.RequireRoot(XmlSource::kStored) ? S_OK : E_FAIL; });
+      EXPECT_THAT(TakeErrorRecords(), ElementsAre(HasSubstr("more than 1000 attributes")));
+    }
+  }
+}
+
+TEST(XmlReadingTest, WhatOnlyLooksLikeAttributesIsNotCounted) {
+  std::string text;
+  for (int i = 0; i < 20000; ++i) text += " a=\"x\" \"";
+  for (const std::string& part : {text, "<!--<" + text + "-->", "<![CDATA[<" + text + "]]>",
+                                  "<?b <" + text + "?>", "<b c='" + text + "'/>"}) {
+    EXPECT_NE(ParsedXmlDocument("<a>" + part + "</a>").GetRoot(), nullptr) << part.substr(0, 20);
+  }
 }
 
 TEST(XmlContextTest, TheVersionComesFromTheDeclarationOfTypens) {
