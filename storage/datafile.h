@@ -211,8 +211,9 @@ class Datafile {
   // The highest id that was given out, whether or not its row still exists.
   virtual int32_t GetMaxObjectID() = 0;
   virtual bool IsRowDeleted(int32_t objectId) = 0;
-  // How many bytes the records of all rows can have at most, for who keeps what he reads.
-  virtual int64_t CountBytesOfAllRows() const { return INT64_MAX; }
+  // How many bytes the table takes, but for the holes of its files. Rows without long runs of zeros
+  // have no more.
+  virtual int64_t CountBytesOutsideHoles() const { return INT64_MAX; }
 
   // Makes the cursor. Set the context's where clause, expression columns, spatial predicate and
   // flags first; later calls may ask only for fields that `fieldMap` asks for.

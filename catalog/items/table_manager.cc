@@ -70,16 +70,20 @@ HRESULT TableManager::WithWriteLock(const std::function<HRESULT()>& steps) {
   return UseTable(OpenMode::kReadWrite, [&](Datafile&, const Positions&) { return steps(); });
 }
 
-// In a folder from elsewhere, thousands of ids may lead to one long record.
+// In a folder from elsewhere, thousands of ids may lead to one long record, and the file may be a
+// hole. A record can have two ids after a power cut, and a GUID has 16 bytes there and 38
+// characters here. The values hold no long runs of zeros.
 HRESULT TableManager::Select(std::u16string_view condition, std::vector<Row>* rows) const {
-  constexpr int64_t kMostGrowth = 3;  // A GUID has 16 bytes in a record, and 38 characters here.
+  constexpr int64_t kMostGrowth = 2 * 3;
   return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions& positions) {
+    const int64_t bytesOnDisk = table.CountBytesOutsideHoles();
     int64_t size = 0;
     return VisitRowsWhere(table, condition, [&](int32_t, const FieldValues& values) {
       rows->push_back(ToManagerOrder(positions, values));
-      for (const Variant& value : rows->back()) size += value.Text().size() + value.Bytes().size();
-      const bool isPlausible = size / kMostGrowth <= table.CountBytesOfAllRows();
-      return isPlausible ? S_OK : ReportError(E_FAIL, m_tableName);
+      for (const Variant& value : rows->back()) {
+        size += 1 + value.Text().size() + value.Bytes().size();  // Null takes memory, too.
+      }
+      return size / kMostGrowth <= bytesOnDisk ? S_OK : ReportError(E_FAIL, m_tableName);
     });
   });
 }

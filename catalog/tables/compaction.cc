@@ -30,7 +30,7 @@ HRESULT Catalog::CompactDatabase() {
   std::set<std::u16string> done;  // A list from elsewhere may name one table thousands of times.
   for (const auto& [name, entry] : tables) {
     if (entry.id == kSystemCatalogId || entry.format != DatafileFormat::kStandard) continue;
-    if (!done.insert(name).second) continue;
+    if (!done.insert(ToLower(name)).second) continue;
     RETURN_IF_FAILED(CompactTable(name));
   }
 

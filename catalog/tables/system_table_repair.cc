@@ -92,7 +92,7 @@ HRESULT Catalog::RepairEachSystemTable() {
   for (const auto& [name, entry] : tables) {
     const bool isOther = entry.id != kSystemCatalogId && IsBuiltinTable(name);
     if (!isOther || entry.format != DatafileFormat::kStandard) continue;
-    if (!done.insert(name).second) continue;
+    if (!done.insert(ToLower(name)).second) continue;
     // One that is damaged beyond repair is no reason to refuse all changes.
     if (RepairSystemTable(name) == kErrLockConflict) return kErrLockConflict;
   }

@@ -331,6 +331,12 @@ int64_t TableFiles::CountBytesOfAllRows() const {
   return bytes;
 }
 
+int64_t TableFiles::CountBytesOutsideHoles() const {
+  int64_t bytes = 0;
+  for (const auto& file : m_files) bytes += tabrinx::CountBytesOutsideHoles(file->GetDescriptor());
+  return bytes;
+}
+
 HRESULT TableFiles::TakeBytesOf(const StoredRow& row, int64_t* bytesLeft) const {
   for (const auto& record : row.records) *bytesLeft -= std::ssize(record);
   return *bytesLeft >= 0 ? S_OK : ReportFileFailure(kFileReadFailed, Main().GetPath());

@@ -87,6 +87,8 @@ class TableFiles {
   // can have at most. The second takes those of a row off, and fails when none are left.
   int64_t CountBytesOfAllRows() const;
   HRESULT TakeBytesOf(const StoredRow& row, int64_t* bytesLeft) const;
+  // See Datafile.
+  int64_t CountBytesOutsideHoles() const;
   // The first bytes of the main record, valid until the next use of the table. Empty where it takes
   // ReadRow to tell what they are, or why there are none.
   std::span<const uint8_t> PeekAtRow(int32_t objectId) const;

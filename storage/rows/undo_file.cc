@@ -50,10 +50,11 @@ bool UndoFile::Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
 }
 
 // No length is trusted, since the file may be a hole that takes no space on the disk. An old record
-// is no longer than the file that it was in, unless a repair has cut that off since; then it is
-// here in full. That file may be a hole as well, so long records must be here in full, too.
+// is no longer than the file that it was in, unless a repair has cut that off since; then every
+// page of it must have been written here. That file may be a hole as well, so the same holds for
+// what lies far on in this one.
 bool UndoFile::Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
-  constexpr int64_t kLong = 16 << 20;
+  constexpr int64_t kMostUnwritten = 256 << 20;
   int64_t size = 0;
   if (!file.GetSize(&size)) return false;
   m_isEmpty = size == 0;
@@ -77,7 +78,7 @@ bool UndoFile::Read(File& file, std::span<const std::unique_ptr<TableSubfile>> t
     const int64_t length = LoadLittleEndian<uint32_t>(&numbers[4]);
     if (tableFile >= tableFiles.size() || length > size - position) return true;
     const bool isPlausible =
-        position + length <= kLong && length <= tableFiles[tableFile]->GetDataFileSize();
+        position + length <= kMostUnwritten && length <= tableFiles[tableFile]->GetDataFileSize();
     if (!isPlausible && !file.IsWritten(position, length)) return true;
     std::vector<uint8_t>& record = undo.records[tableFile];
     record.resize(length);

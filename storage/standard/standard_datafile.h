@@ -87,7 +87,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   int32_t GetMinObjectID() override;
   int32_t GetMaxObjectID() override;
   bool IsRowDeleted(int32_t objectId) override;
-  int64_t CountBytesOfAllRows() const override { return m_files.CountBytesOfAllRows(); }
+  int64_t CountBytesOutsideHoles() const override { return m_files.CountBytesOutsideHoles(); }
   HRESULT CreateContext(QueryContext& context, FieldMap fieldMap) override;
   HRESULT NextRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) override;
   HRESULT FetchRow(QueryContext& context, FieldValues& values, FieldMap fieldMap) override;

@@ -217,8 +217,10 @@ bool File::CreateTemporary(std::u16string_view prefix, std::u16string_view exten
     Open(FileAccess::kReadWrite, FileShare::kNone, FileDisposition::kCreatePrivate, deleteOnClose);
     if (m_error != kFileExists) break;
   }
-  // Now, so that a kill leaves nothing. Where that is refused, closing tries again.
-  if (IsOpen() && deleteOnClose) m_deleteOnClose = unlink(m_nativeName.c_str()) != 0;
+  // At once, so that a kill leaves nothing. Where that is refused, closing tries again.
+  if (IsOpen() && deleteOnClose) {
+    m_deleteOnClose = DeleteOpenSharedFile(m_handle, m_nativeName) != 0;
+  }
   // What is missing can only be the folder.
   if (m_error == kFileNotFound) return Report(kFilePathNotFound);
   return IsOpen();
@@ -469,6 +471,17 @@ bool File::RemoveDirectoryTree(std::u16string_view path) {
 }
 
 int32_t File::MapLastError() { return FileErrorOf(errno); }
+
+int64_t CountBytesOutsideHoles(int descriptor) {
+  int64_t count = 0;
+  for (off_t end = 0;;) {
+    const off_t begin = lseek(descriptor, end, SEEK_DATA);
+    if (begin < 0 && errno == ENXIO) return count;
+    end = lseek(descriptor, begin, SEEK_HOLE);
+    if (begin < 0 || end < 0) return lseek(descriptor, 0, SEEK_END);
+    count += end - begin;
+  }
+}
 
 std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view extension) {
   for (int32_t counter = 0; counter < std::numeric_limits<int32_t>::max(); ++counter) {

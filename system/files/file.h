@@ -168,6 +168,10 @@ class File {
   bool m_deleteOnClose = false;
 };
 
+// The length of an open file without its holes, which read as zeros and take no space on the disk;
+// with them where the file system cannot tell. Moves the file position.
+int64_t CountBytesOutsideHoles(int descriptor);
+
 // The first of "<temporary folder>/<prefix>0.<extension>", "...1..." that does not exist. The name
 // is not reserved: open it with FileDisposition::kCreatePrivate, or see File::CreateTemporary.
 std::u16string MakeTempFileName(std::u16string_view prefix, std::u16string_view extension);

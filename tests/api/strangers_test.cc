@@ -138,9 +138,17 @@ TEST_F(StrangersTest, NobodyListsOneItemForManyIds) {
   EXPECT_EQ(m_vault.GetChildDatasets(L"\\", L"", paths), kOk);
   EXPECT_EQ(paths.size(), size_t{kTables});
   RepeatRecord(items, kFirst, kFirst + kTables - 1);
-  TakeErrors();
-  EXPECT_EQ(m_vault.GetChildDatasets(L"\\", L"", paths), kFailure);
-  EXPECT_THAT(TakeErrors(), HasSubstr(L"KVT_Items"));
+  const auto expectRefusal = [&] {
+    TakeErrors();
+    EXPECT_EQ(m_vault.GetChildDatasets(L"\\", L"", paths), kFailure);
+    EXPECT_THAT(TakeErrors(), HasSubstr(L"KVT_Items"));
+  };
+  expectRefusal();
+  // A hole makes the file long and takes no space on the disk.
+  CloseCartovault(m_vault);
+  fs::resize_file(items, uintmax_t{1} << 35);
+  Reopen();
+  expectRefusal();
 }
 
 TEST_F(StrangersTest, AReaderCannotHangTheOwner) {

@@ -46,19 +46,22 @@ TEST_F(UndoFileTest, ARecordMayBeLongerThanItsFileHasBecome) {
   EXPECT_EQ(Load().objectId, 0);
 }
 
-// A stranger's archive can hold a file that takes no space on the disk.
+// A stranger's archive can hold files that take no space on the disk.
 TEST_F(UndoFileTest, AHoleTakesNoMemoryWhateverItsHeadSays) {
-  constexpr uint32_t kHuge = 0xFFFFFFF0;
-  const std::vector<uint32_t> heads[] = {
-      {}, {1, 1, 1, kHuge}, {1, 1, 5, kHuge}, {1, kHuge}, {1, 2, 0, 0, 1, kHuge}};
+  const auto loadHoleWithHead = [&](const std::vector<uint32_t>& head) {
+    std::vector<uint8_t> bytes;
+    ByteWriter writer(&bytes);
+    for (const uint32_t number : head) writer.Write<uint32_t>(number);
+    SaveFile(m_path, bytes);
+    std::filesystem::resize_file(m_path, uintmax_t{1} << 40);
+    return Load();
+  };
   const auto expectNothingToUndo = [&] {
+    constexpr uint32_t kHuge = 0xFFFFFFF0;
+    const std::vector<uint32_t> heads[] = {
+        {}, {1, 1, 1, kHuge}, {1, 1, 5, kHuge}, {1, kHuge}, {1, 2, 0, 0, 1, kHuge}};
     for (const std::vector<uint32_t>& head : heads) {
-      std::vector<uint8_t> bytes;
-      ByteWriter writer(&bytes);
-      for (const uint32_t number : head) writer.Write<uint32_t>(number);
-      SaveFile(m_path, bytes);
-      std::filesystem::resize_file(m_path, uintmax_t{1} << 40);
-      EXPECT_EQ(Load().objectId, 0) << head.size();
+      EXPECT_EQ(loadHoleWithHead(head).objectId, 0) << head.size();
     }
   };
   expectNothingToUndo();
@@ -68,6 +71,9 @@ TEST_F(UndoFileTest, AHoleTakesNoMemoryWhateverItsHeadSays) {
     ASSERT_TRUE(file->Refresh());
   }
   expectNothingToUndo();
+  // A copy of somebody's own table can have a hole in place of zeros.
+  constexpr uint32_t kLong = 20 << 20;
+  EXPECT_THAT(loadHoleWithHead({1, 1, 1, kLong}).records, ElementsAre(Pair(1, SizeIs(kLong))));
 }
 
 }  // namespace
