@@ -76,13 +76,15 @@ HRESULT TableManager::WithWriteLock(const std::function<HRESULT()>& steps) {
 HRESULT TableManager::Select(std::u16string_view condition, std::vector<Row>* rows) const {
   constexpr int64_t kMostGrowth = 2 * 3;
   return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions& positions) {
-    const int64_t bytesOnDisk = table.CountBytesOutsideHoles();
+    int64_t bytesOnDisk = 0;
     int64_t size = 0;
     return VisitRowsWhere(table, condition, [&](int32_t, const FieldValues& values) {
       rows->push_back(ToManagerOrder(positions, values));
       for (const Variant& value : rows->back()) {
         size += 1 + value.Text().size() + value.Bytes().size();  // Null takes memory, too.
       }
+      // Only now is the table surely open.
+      if (bytesOnDisk == 0) bytesOnDisk = table.CountBytesOutsideHoles();
       return size / kMostGrowth <= bytesOnDisk ? S_OK : ReportError(E_FAIL, m_tableName);
     });
   });
