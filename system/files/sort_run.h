@@ -1,7 +1,8 @@
 // The temporary files of ExternalSort and their merge.
 //
 // A run file is "QARVsort_<process id>_<thread id><counter>.tmp" in the temporary folder, the ids
-// in hexadecimal. It holds records in sorted order and nothing else:
+// in hexadecimal. It loses that name as soon as it is open, where the file system allows that. It
+// holds records in sorted order and nothing else:
 //
 //   uint32   size, little-endian
 //   size     bytes of the record
