@@ -70,22 +70,11 @@ HRESULT TableManager::WithWriteLock(const std::function<HRESULT()>& steps) {
   return UseTable(OpenMode::kReadWrite, [&](Datafile&, const Positions&) { return steps(); });
 }
 
-// In a folder from elsewhere, thousands of ids may lead to one long record, and the file may be a
-// hole. A record can have two ids after a power cut, and a GUID has 16 bytes there and 38
-// characters here. The values hold no long runs of zeros.
 HRESULT TableManager::Select(std::u16string_view condition, std::vector<Row>* rows) const {
-  constexpr int64_t kMostGrowth = 2 * 3;
   return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions& positions) {
-    int64_t bytesOnDisk = 0;
-    int64_t size = 0;
     return VisitRowsWhere(table, condition, [&](int32_t, const FieldValues& values) {
       rows->push_back(ToManagerOrder(positions, values));
-      for (const Variant& value : rows->back()) {
-        size += 1 + value.Text().size() + value.Bytes().size();  // Null takes memory, too.
-      }
-      // Only now is the table surely open.
-      if (bytesOnDisk == 0) bytesOnDisk = table.CountBytesOutsideHoles();
-      return size / kMostGrowth <= bytesOnDisk ? S_OK : ReportError(E_FAIL, m_tableName);
+      return S_OK;
     });
   });
 }

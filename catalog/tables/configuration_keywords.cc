@@ -206,21 +206,28 @@ HRESULT ResolveStorageParameters(TableCatalog* catalog, std::u16string_view keyw
                                  StorageParameters* parameters) {
   *parameters = {};
   std::vector<StoredKeyword> keywords;
+  std::vector<DetailRow> details;
   const HRESULT loaded = [&] {
     // The table does not exist yet while the first tables of a workspace are made.
     const ErrorSilencer silencer;
-    return LoadKeywords(catalog, &keywords);
+    return ReadRows(catalog, &keywords, &details);
   }();
   // The keyword is there to be had; a table made without it would stay wrong for good.
   if (loaded == kErrLockConflict || loaded == E_OUTOFMEMORY)
     return ReportError(loaded, kDBTuneTable);
   if (FAILED(loaded)) return S_FALSE;
 
-  const StoredKeyword* defaults = FindKeyword(keywords, kDefaults);
-  const StoredKeyword* target = FindKeyword(keywords, keyword.substr(0, keyword.find(u"::")));
-  ApplyKeyword(defaults, parameters);
-  ApplyKeyword(target, parameters);
-  return defaults != nullptr || target != nullptr ? S_OK : S_FALSE;
+  HRESULT result = S_FALSE;
+  for (const std::u16string_view name :
+       {std::u16string_view(kDefaults), keyword.substr(0, keyword.find(u"::"))}) {
+    const StoredKeyword* found = FindKeyword(keywords, name);
+    if (found == nullptr) continue;
+    StoredKeyword described = *found;
+    AddDetails(details, &described);
+    ApplyKeyword(&described, parameters);
+    result = S_OK;
+  }
+  return result;
 }
 
 }  // namespace tabrinx

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "catalog/tables/row_budget.h"
 #include "sql/nodes.h"
 #include "sql/parser/parser.h"
 #include "system/result_codes.h"
@@ -23,7 +24,11 @@ HRESULT VisitRowsWhere(Datafile& table, std::u16string_view condition,
 
   std::vector<int32_t> allFields(schema.fieldCount);
   std::iota(allFields.begin(), allFields.end(), 0);
-  return ReadInputRows(table, context, allFields, visit);
+  RowBudget budget(table);
+  return ReadInputRows(table, context, allFields, [&](int32_t objectId, const FieldValues& row) {
+    RETURN_IF_FAILED(budget.Take(row));
+    return visit(objectId, row);
+  });
 }
 
 std::u16string TextCondition(const char16_t* function, const char16_t* field,

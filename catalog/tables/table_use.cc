@@ -1,5 +1,7 @@
 #include "catalog/tables/table_use.h"
 
+#include "catalog/tables/row_budget.h"
+
 namespace tabrinx {
 
 TableUse::TableUse(TableCatalog* catalog, std::u16string_view name, OpenMode mode)
@@ -21,7 +23,11 @@ HRESULT TableUse::ForEachRow(int32_t fieldCount,
   const std::unique_ptr<FieldValues> row = m_table->CreateRowValues(/*fillDefaults=*/false);
   RETURN_IF_FAILED(m_table->CreateContext(context, {}));
   HRESULT result = S_OK;
-  while ((result = m_table->NextRow(context, *row, {})) == S_OK) RETURN_IF_FAILED(visit(*row));
+  RowBudget budget(*m_table);
+  while ((result = m_table->NextRow(context, *row, {})) == S_OK) {
+    RETURN_IF_FAILED(budget.Take(*row));
+    RETURN_IF_FAILED(visit(*row));
+  }
   return result == kEndOfRows ? S_OK : result;
 }
 
