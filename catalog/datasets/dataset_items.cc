@@ -1,5 +1,7 @@
 #include "catalog/datasets/dataset_items.h"
 
+#include <algorithm>
+
 #include "catalog/datasets/extended_catalog.h"
 #include "catalog/items/item_types.h"
 #include "catalog/system_names.h"
@@ -66,6 +68,8 @@ HRESULT FindMembers(ExtendedCatalog& catalog, const CatalogItem& featureDataset,
   std::vector<GUID> uuids;
   RETURN_IF_FAILED(catalog.GetRelationships().FindRelationshipsByOrigin(featureDataset, &uuids));
   for (const GUID& uuid : uuids) {
+    // A folder from elsewhere may say thousands of times that one long item belongs to it.
+    if (std::ranges::count(*members, uuid, &CatalogItem::uuid) > 0) continue;
     CatalogItem member;
     const HRESULT found = catalog.GetItems().FindItemByUUID(uuid, &member);
     if (found == kErrItemNotFound) continue;
