@@ -97,14 +97,19 @@ bool HasOthersTimestamps(const Path& folder) {
   constexpr int64_t kOwnSize = TimestampsFile::kCounterCount * sizeof(int32_t);
   File file(folder / kTimestampsFileName);
   int64_t size = 0;
-  return file.Exists() && !(file.GetSize(&size) && size == kOwnSize);
+  // Only a file that is missing for certain is nobody's.
+  if (!file.OpenUnnoticed()) return file.GetErrorCode() != kFileNotFound;
+  return !(file.GetSize(&size) && size == kOwnSize);
+}
+
+bool SaysVoid(File& marker) {
+  uint8_t bytes[sizeof kIncomplete];
+  return marker.ReadAt(0, bytes, sizeof bytes) && std::ranges::equal(bytes, kIncomplete);
 }
 
 // A creator that died at once has left the marker empty. But so may a faulty copy of a workspace.
 bool SaysIncomplete(File& marker, const Path& folder) {
-  if (IsEmpty(marker) && !MayHaveTableFiles(folder)) return true;
-  uint8_t bytes[sizeof kIncomplete];
-  return marker.ReadAt(0, bytes, sizeof bytes) && std::ranges::equal(bytes, kIncomplete);
+  return SaysVoid(marker) || (IsEmpty(marker) && !MayHaveTableFiles(folder));
 }
 
 }  // namespace
@@ -176,7 +181,7 @@ HRESULT MarkerClaim::ClaimForCreation() {
     DeleteMarker(/*andFolder=*/false);
     return kErrTableExists;
   }
-  if (IsEmpty(m_file) && HasOthersTimestamps(m_folder)) {
+  if (!SaysVoid(m_file) && HasOthersTimestamps(m_folder)) {
     DeleteMarker(/*andFolder=*/false);
     return ReportError(kErrFileExists, (m_name / kTimestampsFileName).Text());
   }

@@ -225,7 +225,7 @@ class Catalog : public TableCatalog {
   HRESULT CreateDeltaTable(std::u16string_view name, IFields* fields, MarkedTable* table);
   HRESULT CreateListedTable(std::u16string_view name, IFields* fields, std::u16string_view keyword,
                             MarkedTable* table);
-  bool MayHoldRows(int32_t tableId);
+  HRESULT MayHoldRows(int32_t tableId);
   HRESULT DeleteCompanion(std::u16string_view name, const TableEntry& entry);
   Path DeletedRowFilePath(int32_t tableId) const;
   HRESULT SetRowFileAside(std::u16string_view name, int32_t tableId);

@@ -146,7 +146,8 @@ HRESULT Catalog::OpenUncachedTable(std::u16string_view name, OpenMode mode, Mark
   RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
   const HRESULT result = table->datafile->Open(mode);
   // Its deleter was killed before it came to the row.
-  return FAILED(result) && DeletedRowFilePath(entry.id).Exists() ? kErrTableNotFound : result;
+  const bool isDeleted = FAILED(result) && ListDeletedTables(m_folder).contains(entry.id);
+  return isDeleted ? kErrTableNotFound : result;
 }
 
 HRESULT Catalog::MaterializeVirtualTable(std::u16string_view name) {

@@ -36,6 +36,19 @@ HRESULT WhileClosed(Datafile* table, Remove remove) {
   return result;
 }
 
+bool HoldsNoRowsForCertain(const Path& path) {
+  // Its creator did not get as far as the first record, so it would not open.
+  int64_t size = 0;
+  if (File(path).GetSize(&size) && size <= FileHeader::kSize) return true;
+  TableSubfile rowFile(path);
+  if (rowFile.Open(eReadOnly)) return rowFile.GetMaxObjectID() == 0 && rowFile.GetRowCount() == 0;
+  // After a power cut the new files need not fit together, but none of them has ever counted a row.
+  RecordFile records;
+  FileHeader header;
+  return records.Open(path, eReadOnly, FileShare::kReadWrite, FileDisposition::kOpenExisting) &&
+         records.Reload(&header) && header.rowCount == 0;
+}
+
 }  // namespace
 
 // The locks of a table with the workspace's name would be those of the whole workspace.
@@ -89,10 +102,11 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
   const auto hasNoFiles = [&](int32_t id) {
     return id > survey.highestTableId && !TableFilePath(id, /*isDelta=*/false).Exists();
   };
-  const auto isTaken = [&](int32_t id) {
-    return (!hasNoFiles(id) && MayHoldRows(id)) || DeletedRowFilePath(id).Exists();
-  };
-  while (entry.id < INT32_MAX && isTaken(entry.id)) ++entry.id;
+  for (; entry.id < INT32_MAX && !hasNoFiles(entry.id); ++entry.id) {
+    const HRESULT mayHoldRows = MayHoldRows(entry.id);
+    RETURN_IF_FAILED(mayHoldRows);
+    if (mayHoldRows == S_FALSE && !DeletedRowFilePath(entry.id).Exists()) break;
+  }
   RETURN_IF_FAILED(MakeMarkedTable(name, entry, table));
   EndTableIdentity(table->datafile->GetPath());
   if (hasNoFiles(entry.id)) table->datafile->ExpectNoOldFiles();
@@ -102,20 +116,18 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
   return result;
 }
 
-// Files that no row speaks of can also be a table that a damaged list has lost.
-bool Catalog::MayHoldRows(int32_t tableId) {
-  const Path path = FindFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
-  if (!path.Exists()) return false;
-  // Its creator did not get as far as the first record, so it would not open.
-  int64_t size = 0;
-  if (File(path).GetSize(&size) && size <= FileHeader::kSize) return false;
-  TableSubfile rowFile(path);
-  if (rowFile.Open(eReadOnly)) return rowFile.GetMaxObjectID() > 0 || rowFile.GetRowCount() > 0;
-  // After a power cut the new files need not fit together, but none of them has ever counted a row.
-  RecordFile records;
-  FileHeader header;
-  return !records.Open(path, eReadOnly, FileShare::kReadWrite, FileDisposition::kOpenExisting) ||
-         !records.Reload(&header) || header.rowCount != 0;
+// Files that no row speaks of can also be a table that a damaged list has lost. S_FALSE when a new
+// table may take their place.
+HRESULT Catalog::MayHoldRows(int32_t tableId) {
+  Path path = TableFilePath(tableId, /*isDelta=*/false);
+  if (!path.Exists()) {
+    // Its name may differ in case, which the pattern ignores.
+    DirectoryCursor rowFiles(m_folder, path.GetFileName());
+    if (!rowFiles.IsListed()) return ReportError(kErrFileIo, m_folder.Text());
+    if (!rowFiles.Next()) return S_FALSE;
+    path = Path(rowFiles.GetFullPath());
+  }
+  return HoldsNoRowsForCertain(path) ? S_FALSE : S_OK;
 }
 
 // Replaces an earlier companion of the same table.
@@ -180,7 +192,10 @@ HRESULT Catalog::SetRowFileAside(std::u16string_view name, int32_t tableId) {
   if (!rowFile.Exists()) return S_FALSE;
   if (File::IsReadOnly(rowFile)) return E_FAIL;
   return WhileClosed(FindCachedTable(name), [&] {
-    if (File::Move(rowFile, DeletedRowFilePath(tableId))) return S_OK;
+    const Path deleted = DeletedRowFilePath(tableId);
+    // One that is there since the row file was put back from a backup means nothing.
+    File::Delete(deleted);
+    if (File::Move(rowFile, deleted)) return S_OK;
     return File::MapLastError() == kFileSharingViolation ? kErrSchemaLockConflict : E_FAIL;
   });
 }

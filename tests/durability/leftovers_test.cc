@@ -64,6 +64,43 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewWorkspaceReplaceOneThatLostItsMarker) 
   }
 }
 
+TEST_F(LeftoversTest, NoFailedCallLetsANewWorkspaceReplaceTheTimestampsOfOthers) {
+  const ScratchFolder folder;
+  const std::string theirs = folder.Narrow("timestamps");
+  for (int64_t call = 1; call <= 20; ++call) {
+    std::ofstream(theirs) << "theirs";
+    InjectFault(Fault::kOneError, call);
+    const HRESULT result = Catalog(Path(folder.Wide())).Create();
+    InjectFault(Fault::kNone);
+    ASSERT_TRUE(FAILED(result)) << call;
+    ASSERT_EQ(LoadFile(theirs).size(), 6) << call;
+  }
+}
+
+// A damaged list can have lost a table, whose id then looks free. The folder may come from a system
+// that ignores case.
+TEST_F(LeftoversTest, NoFailedCallLetsANewTableReplaceRows) {
+  namespace fs = std::filesystem;
+  const ScratchFolder folder;
+  const fs::path lost = folder.Narrow("A0000000A.KVTTABLE");
+  const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
+  fields->AddField(MakeField(u"OID", qarvFieldTypeOID));
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    fs::remove_all(folder.Narrow());
+    fs::copy(m_folder.Narrow(), folder.Narrow());
+    fs::copy(m_rowFile, lost);
+    fs::copy(fs::path(m_rowFile).replace_extension("kvttablx"),
+             folder.Narrow("A0000000A.KVTTABLX"));
+    Catalog catalog{Path(folder.Wide())};
+    ASSERT_EQ(catalog.Open(), S_OK);
+    InjectFault(Fault::kOneError, call);
+    catalog.CreateTable(u"New", fields);
+    calls = std::max(calls, CountedCalls());
+    InjectFault(Fault::kNone);
+    ASSERT_TRUE(fs::exists(lost)) << call;
+  }
+}
+
 // Its marker must not go on saying otherwise, or whoever creates one there clears it away.
 TEST_F(LeftoversTest, AWorkspaceThatCouldNotBeDeletedIsStillThere) {
   for (const Fault fault : {Fault::kOneError, Fault::kNoDescriptors}) {

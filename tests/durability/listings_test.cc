@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
 #include "catalog/datasets/extended_catalog.h"
 #include "system/files/directory_cursor.h"
+#include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
 #include "tests/storage/table_fixture.h"
 #include "tests/support/scratch_folder.h"
@@ -69,9 +71,18 @@ TEST_F(ListingsTest, ADeletedTableThatHasItsRowFileAgainStays) {
   Path file = m_catalog.TableFilePath(entry.id, /*isDelta=*/false);
   file.SetExtension(u"deleted");
   std::ofstream(NativeFileName(file)) << "";
-  m_catalog.Close();
-  ASSERT_EQ(m_catalog.Open(), S_OK);
-  EXPECT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_OK);
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    m_catalog.Close();
+    ASSERT_EQ(m_catalog.Open(), S_OK);
+    Datafile* table = nullptr;
+    InjectFault(Fault::kOneError, call);
+    // After this answer its item would go.
+    EXPECT_NE(m_catalog.OpenDatafile(u"Restored", OpenMode::kReadOnly, &table), kErrTableNotFound);
+    calls = std::max(calls, CountedCalls());
+    InjectFault(Fault::kNone);
+  }
+  EXPECT_EQ(m_catalog.DeleteTable(u"Restored"), S_OK);
+  EXPECT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_FALSE);
 }
 
 TEST_F(ListingsTest, ADeletionTakesNoFileOfOthers) {
