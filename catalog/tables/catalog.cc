@@ -136,9 +136,13 @@ HRESULT Catalog::DeleteWorkspace() {
     marker.MarkComplete(m_version);
     return marked;
   }
-  Close();
-  marker.DeleteWorkspaceFiles();
-  return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
+  // It is gone by now, whatever becomes of its files. The next claimant removes what is left.
+  const HRESULT cleared = Guarded([&] {
+    Close();
+    marker.DeleteWorkspaceFiles();
+    return marker.DeleteMarker(/*andFolder=*/true) ? S_OK : S_FALSE;
+  });
+  return cleared == S_OK ? S_OK : S_FALSE;
 }
 
 HRESULT Catalog::DeleteIncompleteWorkspace(const Path& folder) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "catalog/system_names.h"
+#include "platform/guarded.h"
 #include "schema/field_set.h"
 #include "storage/records/table_subfile.h"
 #include "system/result_codes.h"
@@ -103,15 +104,17 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewTableReplaceRows) {
 
 // Its marker must not go on saying otherwise, or whoever creates one there clears it away.
 TEST_F(LeftoversTest, AWorkspaceThatCouldNotBeDeletedIsStillThere) {
-  for (const Fault fault : {Fault::kOneError, Fault::kNoDescriptors}) {
-    for (int64_t call = 1; call <= 12; ++call) {
+  const std::pair<Fault, int64_t> kFaultsAndStrides[] = {
+      {Fault::kOneError, 1}, {Fault::kNoDescriptors, 1}, {Fault::kNoMemory, 11}};
+  for (const auto& [fault, stride] : kFaultsAndStrides) {
+    for (int64_t call = 1; call <= 12 * stride; call += stride) {
       SCOPED_TRACE(testing::Message() << static_cast<int>(fault) << " at " << call);
       const ScratchFolder copy;
       std::filesystem::copy(m_folder.Narrow(), copy.Narrow());
       Catalog catalog{Path(copy.Wide())};
       ASSERT_EQ(catalog.Open(), S_OK);
       InjectFault(fault, call);
-      const HRESULT result = catalog.DeleteWorkspace();
+      const HRESULT result = Guarded([&] { return catalog.DeleteWorkspace(); });
       InjectFault(Fault::kNone);
       if (SUCCEEDED(result)) continue;
       EXPECT_EQ(Catalog(Path(copy.Wide())).Open(), S_OK);
