@@ -15,6 +15,7 @@
 #include "system/result_codes.h"
 #include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
+#include "tests/storage/table_fixture.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -128,10 +129,24 @@ class Trials {
       // Every other time, what is left is left to the others.
       if (call % 4 < 2) FinishEarlierChanges(victim);
       if (FilesLike(m_path, u"*.pending").empty()) ExpectAllowedState(victim, "the victim");
+      if (call % 4 == 0) GoOnWith(victim);
     } catch (const std::runtime_error& error) {
       std::snprintf(m_diary->complaint, sizeof m_diary->complaint, "%s", error.what());
     }
     return 0;
+  }
+
+  // The victim's own objects have outlived the fault, and must not have kept half of a change.
+  void GoOnWith(ExtendedCatalog& victim) {
+    ExpectTablesTakeRows(victim, victim, PictureOfTables(victim));
+    for (const auto& [name, picture] : PictureOfTables(victim)) {
+      Require(WithTable(victim, FromUtf8(name), [](Datafile* table) {
+        return DeleteById(*table, table->GetMaxObjectID());
+      }));
+    }
+    if (State::Of(victim) == m_finished) return;
+    Expect(m_operation.action(victim) == S_OK, "the victim cannot repeat the operation");
+    m_diary->result = S_OK;
   }
 
   void Inspect(ExtendedCatalog& witness, bool witnessGoesFirst) {
@@ -169,6 +184,7 @@ constexpr std::pair<Fault, const char*> kFaults[] = {{Fault::kDeath, "death"},
                                                      {Fault::kBrokenDisk, "broken disk"},
                                                      {Fault::kFullDisk, "full disk"},
                                                      {Fault::kNoDescriptors, "no descriptors"},
+                                                     {Fault::kBriefShortage, "brief shortage"},
                                                      {Fault::kNoMemory, "no memory"}};
 
 // Without a stride, kSampleSize calls are spread over each operation.

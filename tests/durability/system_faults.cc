@@ -31,6 +31,7 @@ namespace tabrinx {
 namespace {
 
 constexpr off_t kPageSize = 4096;
+constexpr int64_t kVainOpenings = 5;
 
 enum Effect { kReads = 0, kChanges = 1, kNeedsSpace = 2, kOpens = 4 };
 
@@ -74,6 +75,8 @@ bool Strikes(int effects) {
       return fromThenOn(kNeedsSpace);
     case Fault::kNoDescriptors:
       return fromThenOn(kOpens);
+    case Fault::kBriefShortage:
+      return fromThenOn(kOpens) && g_counted < g_firstStruck + kVainOpenings;
     case Fault::kIntruder:
       if (!g_holdsGate && ++g_counted == g_firstStruck) g_intruder();
       break;
@@ -83,7 +86,9 @@ bool Strikes(int effects) {
 
 int Fail() {
   if (g_fault == Fault::kDeath) _exit(kDeathStatus);
-  errno = g_fault == Fault::kFullDisk ? ENOSPC : g_fault == Fault::kNoDescriptors ? EMFILE : EIO;
+  const bool lacksDescriptors =
+      g_fault == Fault::kNoDescriptors || g_fault == Fault::kBriefShortage;
+  errno = g_fault == Fault::kFullDisk ? ENOSPC : lacksDescriptors ? EMFILE : EIO;
   return -1;
 }
 

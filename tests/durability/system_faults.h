@@ -19,6 +19,7 @@ enum class Fault {
   kBrokenDisk,     // every changing call from the n-th on gives EIO
   kFullDisk,       // every call from the n-th on that needs new space gives ENOSPC
   kNoDescriptors,  // every opening from the n-th on gives EMFILE
+  kBriefShortage,  // the n-th opening and the next four give EMFILE
   kNoMemory,       // the n-th `new` throws
   kMemoryGone,     // every `new` from the n-th on throws
   kIntruder,       // before the n-th call of any kind, somebody else gets to run
