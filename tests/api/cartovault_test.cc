@@ -201,9 +201,9 @@ TEST_F(CartovaultTest, DeletingClosesEveryUserInThisProcess) {
 
 TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
   const fs::path folder = m_folder.Narrow("photos.2024");
-  const std::set<std::string> others = {"lake.jpg",         "d20240501.jpg",    "d20240501.prj",
-                                        "a20240501.new",    "a00000012.jpg",    "d00000002.note",
-                                        "packages.js.lock", "a00000012.photos", "timestamps.txt"};
+  const std::set<std::string> others = {
+      "lake.jpg",       "d20240501.jpg",    "d20240501.prj",    "a20240501.new",  "a00000012.jpg",
+      "d00000002.note", "packages.js.lock", "a00000012.photos", "timestamps.txt", "ab sketch.undo"};
   fs::create_directories(folder / "spring");
   for (const std::string& name : others) std::ofstream(folder / name) << "mine";
   ASSERT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kOk);
@@ -231,9 +231,11 @@ TEST_F(CartovaultTest, DeletingTakesItsOwnFilesAndLeavesThoseOfOthers) {
 TEST_F(CartovaultTest, CreatingOverwritesNoFileOfOthers) {
   const fs::path folder = m_folder.Narrow("photos.2024");
   fs::create_directory(folder);
-  std::ofstream(folder / "timestamps") << std::string(500, 'x');  // longer than ours
-  EXPECT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kFileExists);
-  EXPECT_EQ(fs::file_size(folder / "timestamps"), 500);
+  for (const size_t size : {14, 500}) {  // ours has 400 bytes
+    std::ofstream(folder / "timestamps") << std::string(size, 'x');
+    EXPECT_EQ(CreateCartovault(PathOf("photos.2024"), m_vault), kFileExists);
+    EXPECT_EQ(fs::file_size(folder / "timestamps"), size);
+  }
   EXPECT_FALSE(fs::exists(folder / "kvt"));
 }
 

@@ -85,17 +85,5 @@ TEST_F(ListingsTest, ADeletedTableThatHasItsRowFileAgainStays) {
   EXPECT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_FALSE);
 }
 
-TEST_F(ListingsTest, ADeletionTakesNoFileOfOthers) {
-  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"Mine", m_fields), S_OK);
-  TableEntry entry;
-  ASSERT_EQ(m_catalog.LookUpTable(u"Mine", &entry), S_OK);
-  char name[32];
-  std::snprintf(name, sizeof name, "a%x my notes", entry.id);
-  const std::string theirs = m_folder.Narrow(std::string(name, 9) + ".undo");
-  std::ofstream(theirs) << "theirs";
-  ASSERT_EQ(m_catalog.DeleteTable(u"Mine"), S_OK);
-  EXPECT_TRUE(std::filesystem::exists(theirs));
-}
-
 }  // namespace
 }  // namespace tabrinx

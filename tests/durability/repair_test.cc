@@ -85,6 +85,29 @@ TEST(RepairTest, WaitsForTheFolderInWhichADeadWriterHasReplacedAFile) {
   EXPECT_TRUE(isFolderSynced);
 }
 
+// A stranger's archive can hold one of a gigabyte in a few bytes.
+TEST(RepairTest, AReaderLooksAtALongRecordOnceHoweverManyIdsItHas) {
+  constexpr size_t kFirstEntry = 16;
+  constexpr size_t kWidth = 5;
+  const ScratchFolder folder;
+  const std::string offsetFile = folder.Narrow("a1.kvttablx");
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(1 << 20)));
+  table.Close();
+  std::vector<uint8_t> offsets = LoadFile(offsetFile);
+  for (int i = 1; i < 1000; ++i) {
+    std::copy_n(&offsets[kFirstEntry], kWidth, &offsets[kFirstEntry + kWidth * i]);
+  }
+  SaveFile(offsetFile, offsets);
+
+  table.SetMayBeTorn(true, 0);
+  InjectFault(Fault::kOneError, INT64_MAX);
+  EXPECT_TRUE(table.Open(eReadOnly));
+  EXPECT_LT(CountedCalls(), 100);
+  InjectFault(Fault::kNone);
+}
+
 // A table that is being changed when the power fails. Nobody closes it then, so its writer is
 // killed.
 class PowerCutTest : public testing::Test {

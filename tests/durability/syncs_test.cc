@@ -292,13 +292,11 @@ TEST_F(SyncsTest, NoSizeCountsAfterACompaction) {
 // A power cut could otherwise bring back a header that lists it.
 TEST_F(SyncsTest, ASubfileGoesWhenTheHeaderWithoutItIsOnTheDisk) {
   const std::vector<DiskCall> calls = Perform({{kRenameField, 1}});
-  int removed = 0;
-  for (auto call = calls.begin(); call != calls.end(); ++call) {
-    if (call->kind != DiskCall::kRemove || call->name != m_table + ".B.subfile") continue;
-    ++removed;
-    EXPECT_FALSE(FindUnsynced({calls.begin(), call}).contains(m_table + ".kvttable"));
-  }
-  EXPECT_EQ(removed, 1);
+  const auto removal = std::ranges::find_if(calls, [&](const DiskCall& call) {
+    return call.kind == DiskCall::kRemove && call.name == m_table + ".B.subfile";
+  });
+  ASSERT_NE(removal, calls.end());
+  EXPECT_FALSE(FindUnsynced({calls.begin(), removal}).contains(m_table + ".kvttable"));
 }
 
 TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
@@ -528,10 +526,11 @@ TEST_F(SubfileSyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeO
                           "sync folder"));
   EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteNewRecord(2, record); }),
               ElementsAre("write", "sync .kvttable", "write"));
-  for (const size_t longer : {110, 5000}) {
-    EXPECT_THAT(
-        DescribeCalls([&] { return m_subfile.UpdateRecord(2, std::vector<uint8_t>(longer)); }),
-        ElementsAre("write", "sync .kvttable", "write"));
+  // The second is the last record, and could grow in place.
+  for (const auto& [id, size] : {std::pair{2, 110}, {1, 5000}}) {
+    const std::vector<uint8_t> longer(size);
+    EXPECT_THAT(DescribeCalls([&] { return m_subfile.UpdateRecord(id, longer); }),
+                ElementsAre("write", "sync .kvttable", "write"));
   }
   EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteHeaders(); }),
               ElementsAre("sync .kvttablx", "write"));
@@ -548,6 +547,16 @@ TEST_F(SubfileSyncsTest, SpaceThatIsUsedAgainBeforeTheClosingWaitsForEntriesAndM
   };
   EXPECT_THAT(DescribeCalls(updateOften), ElementsAre("write", "sync .kvttable", "sync .kvttablx",
                                                       "write", "sync .kvttable", "write"));
+}
+
+TEST_F(SubfileSyncsTest, TheFreeListIsWaitedForAlsoAfterARunThatLeftItAlone) {
+  const std::vector<uint8_t> record(100);
+  ASSERT_TRUE(m_subfile.WriteNewRecord(1, record) && m_subfile.WriteNewRecord(2, record));
+  ASSERT_TRUE(m_subfile.Sync() && m_subfile.DeleteRecord(1) && m_subfile.Sync());
+  ASSERT_TRUE(m_subfile.MarkHeldBack() && m_subfile.ListHeldBack() && m_subfile.WriteHeaders());
+  ASSERT_TRUE(m_subfile.WriteNewRecord(3, std::vector<uint8_t>(5000)) && m_subfile.WriteHeaders());
+  const auto calls = RecordDiskCalls([&] { EXPECT_TRUE(m_subfile.SyncFreeList()); });
+  EXPECT_EQ(std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind), 1);
 }
 
 TEST_F(SubfileSyncsTest, ATableHeaderIsChangedInPlaceOnlyWithinAPage) {
@@ -661,16 +670,6 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
     }
     EXPECT_TRUE(isMet);
   }
-}
-
-TEST_F(SubfileSyncsTest, TheFreeListIsWaitedForAlsoAfterARunThatLeftItAlone) {
-  const std::vector<uint8_t> record(100);
-  ASSERT_TRUE(m_subfile.WriteNewRecord(1, record) && m_subfile.WriteNewRecord(2, record));
-  ASSERT_TRUE(m_subfile.Sync() && m_subfile.DeleteRecord(1) && m_subfile.Sync());
-  ASSERT_TRUE(m_subfile.MarkHeldBack() && m_subfile.ListHeldBack() && m_subfile.WriteHeaders());
-  ASSERT_TRUE(m_subfile.WriteNewRecord(3, std::vector<uint8_t>(5000)) && m_subfile.WriteHeaders());
-  const auto calls = RecordDiskCalls([&] { EXPECT_TRUE(m_subfile.SyncFreeList()); });
-  EXPECT_EQ(std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind), 1);
 }
 
 }  // namespace

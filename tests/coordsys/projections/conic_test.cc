@@ -174,13 +174,6 @@ TEST(Conic, LimitsAreTheProjectionsThatTheyTendTo) {
       IsNear(TestMap("Bonne", Bonne(0), kUnitSphere).Forward({90, 60}), {kPi / 4, kPi / 3}, 1e-14));
 }
 
-TEST(Conic, OneStandardParallelNeedNotBeTheOrigin) {
-  const ParameterValues tangent = {
-      {"Standard_Parallel_1", 40}, {"Latitude_Of_Origin", 30}, {"Central_Meridian", 0}};
-  EXPECT_TRUE(IsNear(TestMap(kLambert, tangent).Forward({20, 50}),
-                     TestMap(kLambert, Cone(40, 40, 30)).Forward({20, 50}), 1e-6));
-}
-
 TEST(Conic, NeyKeepsLambertsRadiiAndTheTrueAngles) {
   const TestMap lambert(kLambert, Cone(30, 60, 90));
   const double radius = -lambert.Forward({0, 40}).y;
@@ -244,6 +237,10 @@ TEST(Conic, ChecksAndOrdersItsParallels) {
   }
   EXPECT_TRUE(IsNear(TestMap(kLambert, Polyconic(40)).Forward({10, 50}),
                      TestMap(kLambert, Cone(40, 40, 40)).Forward({10, 50}), 0));
+  ParameterValues oneParallel = Polyconic(30);
+  oneParallel["Standard_Parallel_1"] = 40;
+  EXPECT_TRUE(IsNear(TestMap(kLambert, oneParallel).Forward({10, 50}),
+                     TestMap(kLambert, Cone(40, 40, 30)).Forward({10, 50}), 0));
 }
 
 TEST(Conic, DescribesItsMaps) {

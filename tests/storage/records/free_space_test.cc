@@ -421,33 +421,33 @@ TEST_F(FreeSpaceTest, ALargeDeletionWritesOnlyWhatRecordsMayWantSoon) {
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
-// Of a large deletion only the first 4 MB are made blank.
+// Not all that a large deletion frees is made blank, nor was what earlier versions have listed.
 TEST_F(FreeSpaceTest, ALongRowNeitherBeginsNorEndsInAPageThatIsNotBlank) {
-  for (const bool atStart : {true, false}) {
+  for (const bool isAtStart : {true, false}) {
     ASSERT_TRUE(m_table.Create(eReadWrite));
     m_rows.clear();
-    Put(1, Filled(5 << 20, 1));
-    Put(2, Filled(500, 2));
-    Put(3, Filled(60, 0));  // To a row that begins in its middle, it reads as an empty record.
-    Put(4, Filled(20000, 4));
-    Put(5, Filled(60, 5));
-    // Beside so much, the freed space is not worth a wait, which would make it blank.
-    Put(6, Filled(8 << 20, 6));
+    Put(1, Filled(5000, 1));
+    Put(2, Filled(20000, 2));
+    Put(3, Filled(100, 3));
+    const int64_t position = PositionOf(2);
     Reopen();
-    const int64_t position = PositionOf(atStart ? 3 : 1);
-    int64_t page = position / kPage * kPage;
-    Remove(4);
+    Remove(2);
     Reopen();
-    Remove(1);
-    Remove(3);
-    Reopen();
-    const Bytes onDisk = Load(kData);
-    if (!atStart) page += (4 << 20) + kPage;
-    Put(10, Filled(page + (atStart ? 3 * kPage : 200) - position, 10));
+    m_table.Close();
+    Bytes onDisk = Load(kData);
+    // To a row that begins there, the zeros read as an empty record.
+    constexpr int64_t kLastPage = 4 * kPage;
+    std::fill_n(&onDisk[isAtStart ? position + 4 : kLastPage], 100, 0);
+    Save(kData, onDisk);
+
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    // The first would end in the first bytes of a page, so it leaves a piece free before it.
+    Put(4, Filled(kLastPage + (isAtStart ? 0 : 200) - position, 4));
     ASSERT_TRUE(m_table.WriteHeaders());
     Bytes image = Load(kData);
-    std::copy_n(&onDisk[page], kPage, &image[page]);
-    EXPECT_TRUE(std::ranges::includes(m_rows, ReadAfterPowerCut(image, onDisk))) << atStart;
+    const int64_t lostPage = isAtStart ? kPage : kLastPage;
+    std::copy_n(&onDisk[lostPage], kPage, &image[lostPage]);
+    EXPECT_TRUE(std::ranges::includes(m_rows, ReadAfterPowerCut(image, onDisk))) << isAtStart;
   }
 }
 

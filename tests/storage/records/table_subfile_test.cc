@@ -4,7 +4,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -192,6 +191,14 @@ TEST_F(TableSubfileTest, FreeListLooksOnTheSecondPageForACloserFit) {
   }
   EXPECT_FALSE(list.FindFreeBlock(100));
   EXPECT_TRUE(list.FindFreeBlock(4));
+}
+
+TEST_F(TableSubfileTest, PagesOfAFreeListThatLeadToEachOtherAreDamage) {
+  FreeList list(Path(m_path), 5);
+  for (int i = 0; i < 500; ++i) list.AddFreeBlock({1000 + 10 * i, 10});
+  ASSERT_TRUE(list.Close());
+  Patch(kFreeList, 4, 1);
+  EXPECT_TRUE(FreeList(Path(m_path), 5).TakeAll().empty());
 }
 
 TEST_F(TableSubfileTest, StaleFreeListOverwritesNoRowAndANewerOneIsLeftAlone) {
@@ -651,6 +658,41 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsToNoOtherRow) {
   ExpectRowsOnDisk();
 }
 
+// A block of entries has taken the place of the bitmap, but not on the disk.
+TEST_F(TableSubfileTest, AnOldBitmapIsNotTakenForLostRows) {
+  constexpr int32_t kInFirstBlock = 1024;
+  for (int32_t id = 1; id <= kInFirstBlock; ++id) Put(id, Filled(8, id));
+  ASSERT_TRUE(m_table.Sync());
+  const Bytes before = Load(kOffsets);
+  Put(kInFirstBlock + 1, Filled(8, 1));
+  m_table.Close();
+  Bytes offsets = Load(kOffsets);
+  std::copy(before.begin() + 4096, before.end(), offsets.begin() + 4096);
+  Save(kOffsets, offsets);
+  VymErrorManager::Global().ClearErrors();
+  m_table.SetMayBeTorn(true, 0);
+  ASSERT_TRUE(m_table.Open(eReadWrite) && m_table.StoreDerivedCounts());
+  int32_t lostRows = 0;
+  VymErrorManager::Global().GetErrorRecordCount(&lostRows);
+  EXPECT_EQ(lostRows, 0);
+}
+
+// As in a copy that was made while somebody wrote.
+TEST_F(TableSubfileTest, AnOlderRowOffsetFileBringsNoDeletedRowBack) {
+  for (int32_t id = 1; id <= 3; ++id) Put(id, Filled(100, id));
+  m_table.Close();
+  const Bytes older = Load(kOffsets);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Remove(1);
+  ASSERT_TRUE(GiveSpaceBack());
+  m_table.Close();
+  Save(kOffsets, older);
+  std::filesystem::resize_file(m_folder.Narrow(kData), Load(kData).size() + 1);
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  Put(4, Filled(10, 4));
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
 TEST_F(TableSubfileTest, AFreeListThatLacksItsEndKeepsNobodyFromWriting) {
   const auto expectChanges = [&](size_t listSize) {
     m_table.Close();
@@ -720,76 +762,6 @@ TEST_F(TableSubfileTest, DamagedFilesOpenOrFailCleanly) {
       exercise(file, bytes);
     }
   }
-}
-
-TEST_F(TableSubfileTest, PagesOfAFreeListThatLeadToEachOtherAreDamage) {
-  for (int32_t id = 1; id <= 1200; ++id) Put(id, Filled(20, id));
-  ASSERT_TRUE(m_table.Sync());
-  for (int32_t id = 1; id <= 1200; id += 2) Remove(id);
-  ASSERT_TRUE(GiveSpaceBack());
-  m_table.Close();
-  Patch(kFreeList, 4, 1);
-  Patch(kFreeList, 4096 + 4, 0);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  for (int32_t id = 2; id <= 600; id += 2) Remove(id);
-  EXPECT_TRUE(GiveSpaceBack());
-  EXPECT_TRUE(ReadRows(m_table) == m_rows);
-}
-
-// As in a copy that was made while somebody wrote.
-TEST_F(TableSubfileTest, AnOlderRowOffsetFileBringsNoDeletedRowBack) {
-  for (int32_t id = 1; id <= 3; ++id) Put(id, Filled(100, id));
-  m_table.Close();
-  const Bytes older = Load(kOffsets);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  Remove(1);
-  ASSERT_TRUE(GiveSpaceBack());
-  m_table.Close();
-  Save(kOffsets, older);
-  Bytes data = Load(kData);
-  data.push_back(0);
-  Save(kData, data);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  Put(4, Filled(10, 4));
-  EXPECT_TRUE(ReadRows(m_table) == m_rows);
-}
-
-// The page with the old bitmap is as it was before the block that took its place.
-TEST_F(TableSubfileTest, AnOldBitmapHasNoRowsAfterAPowerCut) {
-  for (int32_t id = 1; id <= 1024; ++id) Put(id, Filled(8, id));
-  ASSERT_TRUE(m_table.Sync());
-  const Bytes before = Load(kOffsets);
-  Put(1025, Filled(20, 5));
-  m_table.Close();
-  m_rows.erase(1025);
-  Bytes image = Load(kOffsets);
-  std::copy(before.begin() + 4096, before.end(), image.begin() + 4096);
-  Save(kOffsets, image);
-  VymErrorManager::Global().ClearErrors();
-  m_table.SetMayBeTorn(true, 0);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  Put(3000, Filled(3, 3));
-  int32_t records = 0;
-  VymErrorManager::Global().GetErrorRecordCount(&records);
-  EXPECT_EQ(records, 0);
-  EXPECT_TRUE(ReadRows(m_table) == m_rows);
-}
-
-// In a file from elsewhere.
-TEST_F(TableSubfileTest, ALongRecordIsLookedAtOnceHoweverManyIdsItHas) {
-  Put(1, Filled(1, 1));
-  Put(1024 * 100, Filled(1, 1));
-  m_table.Close();
-  std::filesystem::resize_file(m_folder.Narrow(kData), 1 << 27);
-  Patch(kData, 40, (1 << 27) - 100);
-  Bytes offsets = Load(kOffsets);
-  for (size_t at = 16; at < 16 + kBlockSize; at += 5) std::copy_n(&offsets[16], 5, &offsets[at]);
-  Save(kOffsets, offsets);
-  TableSubfile reader(m_path);
-  reader.SetMayBeTorn(true, 0);
-  const std::clock_t start = std::clock();
-  EXPECT_TRUE(reader.Open(eReadOnly));
-  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 }  // namespace

@@ -348,8 +348,8 @@ TEST_F(FileTest, RemovingATreeStaysInItWhenAFolderBecomesALink) {
 }
 
 TEST_F(FileTest, AHeldFolderIsNoLink) {
-  std::filesystem::create_directory(m_folder.Narrow("real"));
-  std::filesystem::create_directory_symlink("real", m_folder.Narrow("link"));
+  fs::create_directory(m_folder.Narrow("real"));
+  fs::create_directory_symlink("real", m_folder.Narrow("link"));
   EXPECT_NE(HeldFolder(m_folder.Wide("real")).GetPath(), u"");
   EXPECT_EQ(HeldFolder(m_folder.Wide("link")).GetPath(), u"");
 }

@@ -49,8 +49,8 @@ TEST(ValidatorTest, AnOffenceIsRecordedOnceAndNamesItsElement) {
 
 TEST(ValidatorTest, OnlyTheFirstOffencesAreRecorded) {
   std::string codes;
-  // So many would take an hour if each were looked at.
-  for (int i = 0; i < 400'000; ++i) codes += "<CodedValue><Name>N</Name></CodedValue>";
+  // It would take many minutes to look at each.
+  for (int i = 0; i < 400'000; ++i) codes += "<CodedValue/>";
   TakeErrorRecords();
   EXPECT_EQ(Thrown([&] {
               DomainContext(With(Documented().domain, "<CodedValues>", "<CodedValues>" + codes));
