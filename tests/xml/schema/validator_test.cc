@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <libxml/xmlmemory.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <random>
 
 #include "tests/xml/examples.h"
@@ -47,16 +50,25 @@ TEST(ValidatorTest, AnOffenceIsRecordedOnceAndNamesItsElement) {
   }
 }
 
-TEST(ValidatorTest, OnlyTheFirstOffencesAreRecorded) {
+int g_allocations = 0;
+void* CountAndAllocate(size_t size) {
+  ++g_allocations;
+  return std::malloc(size);
+}
+
+// It would take an hour to look at a million. What libxml2 looks at costs it several allocations.
+TEST(ValidatorTest, OnlyTheFirstOffencesAreRecordedAndLookedAt) {
+  constexpr int kOffences = 20'000;
   std::string codes;
-  // It would take many minutes to look at each.
-  for (int i = 0; i < 400'000; ++i) codes += "<CodedValue/>";
+  for (int i = 0; i < kOffences; ++i) codes += "<CodedValue/>";
   TakeErrorRecords();
+  xmlMemSetup(std::free, CountAndAllocate, std::realloc, strdup);
   EXPECT_EQ(Thrown([&] {
               DomainContext(With(Documented().domain, "<CodedValues>", "<CodedValues>" + codes));
             }),
             E_FAIL);
   EXPECT_THAT(TakeErrorRecords(), SizeIs(100));
+  EXPECT_LT(g_allocations, 3 * kOffences);
 }
 
 TEST(ValidatorTest, ADataElementsTypeNeedsTheUsualPrefix) {
