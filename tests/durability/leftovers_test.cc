@@ -210,6 +210,9 @@ TEST_F(LeftoversTest, AFailureDuringTheRepairCostsNoRow) {
   ASSERT_EQ(writer.Wait(), 0);
   for (const int32_t key : {2, 3}) m_model.Apply({Step::kInsert, key, 0, 10});
   LetTheSystemStartAnew();
+  // After a power cut this may hold anything, here another value for the first row.
+  std::ofstream(std::filesystem::path(m_rowFile).replace_extension("undo"))
+      << "\1\0\0\0\1\0\0\0\1\0\0\0\1\0\0\0x"s;
 
   for (int64_t call = 1, calls = 1; call <= calls; ++call) {
     const ScratchFolder copy;
