@@ -173,13 +173,15 @@ bool RowOffsetIndex::ReadLayout() {
   }
 
   int64_t end = 0;
+  m_lastError = kFileOk;
   std::optional<BitSet> blocks =
       ReadBitmap(PlaceOfOrdinal(blockCount), blockCount, /*mostAdded=*/0, &end);
   m_bitmapDisplaced = !blocks || m_mayBeTorn;
   if (blocks) {
     m_blocks = std::move(*blocks);
   } else if (!ReadStagedBitmap(blockCount)) {
-    if (!m_mayBeTorn) return Fail(kFileReadFailed);
+    // One that the system refuses to read is not missing.
+    if (!m_mayBeTorn || m_lastError != kFileOk) return Fail(kFileReadFailed);
     // Only a table without gaps writes over its bitmap before a new one is on the disk.
     m_blocks = BitSet(BitSet::Raw{.bitCount = blockCount, .setCount = blockCount});
   }
@@ -188,10 +190,12 @@ bool RowOffsetIndex::ReadLayout() {
 }
 
 // Nothing unless a whole bitmap lies there, with `blockCount` set bits or up to `mostAdded` more.
+// Leaves an error when the system has refused to read it.
 std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCount,
                                                  int32_t mostAdded, int64_t* end) {
   std::array<uint8_t, kBitmapHeaderSize> header;
-  if (!m_file.ReadAt(place, header.data(), header.size())) return std::nullopt;
+  if (place + kBitmapHeaderSize > m_fileSize) return std::nullopt;
+  if (!Check(m_file.ReadAt(place, header.data(), header.size()))) return std::nullopt;
   ByteReader reader(header);
   const int64_t storedWords = reader.Read<uint32_t>();
   BitSet::Raw raw;
@@ -207,7 +211,7 @@ std::optional<BitSet> RowOffsetIndex::ReadBitmap(int64_t place, int32_t blockCou
   if (storedWords > 0) {
     words.resize(BitSet::WordsFor(raw.bitCount));
     if (storedWords < std::ssize(words) ||
-        !m_file.ReadAt(place + kBitmapHeaderSize, words.data(), words.size() * kWordSize)) {
+        !Check(m_file.ReadAt(place + kBitmapHeaderSize, words.data(), words.size() * kWordSize))) {
       return std::nullopt;
     }
     raw.words = words.data();
@@ -278,10 +282,10 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
     const int64_t room = int64_t{kMaxBlocks} - blocks.GetSize();
     blocks.Grow(static_cast<int32_t>(std::min<int64_t>(m_blocksAtOnce - 1, room)), /*setNew=*/true);
   }
-  return AppendBlocks(blocks, waits);
+  return AppendBlocks(std::move(blocks), waits);
 }
 
-bool RowOffsetIndex::AppendBlocks(const BitSet& blocks, bool waits) {
+bool RowOffsetIndex::AppendBlocks(BitSet blocks, bool waits) {
   const std::vector<uint8_t> bitmap = EncodeBitmap(blocks);
   const int64_t blockPlace = PlaceOfOrdinal(m_blocks.GetSetCount());
   const int64_t bitmapPlace = PlaceOfOrdinal(blocks.GetSetCount());
@@ -311,7 +315,7 @@ bool RowOffsetIndex::AppendBlocks(const BitSet& blocks, bool waits) {
     return false;
   }
   m_bitmapDisplaced = false;
-  m_blocks = blocks;
+  m_blocks = std::move(blocks);
   if (overlaps && m_file.SetLength(end)) m_fileSize = end;
   return true;
 }

@@ -156,7 +156,7 @@ class RowOffsetIndex {
   bool FindStagedBitmap(int32_t blockCount, bool endsFile);
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
   bool AddBlock(int32_t block);
-  bool AppendBlocks(const BitSet& blocks, bool waits);
+  bool AppendBlocks(BitSet blocks, bool waits);
   bool Rewrite(BitSet blocks, Entry changed = {kNoObjectId, 0});
   bool CopyInto(File& copy, const BitSet& blocks, Entry changed = {kNoObjectId, 0});
   bool Fail(int32_t error);

@@ -180,22 +180,18 @@ HRESULT TableFiles::OpenMain(const Path& rowFile, OpenMode mode) {
 
 HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   if (!std::ranges::all_of(fields, CanBePartOfFileName)) return kErrFieldNameInvalid;
-  m_files.resize(std::min(m_files.size(), 1 + fields.size()));
-  // Never an empty place, even when memory runs out.
-  while (m_files.size() <= fields.size()) m_files.push_back(MakeFile({}));
-  for (size_t i = 0; i < fields.size(); ++i) {
-    std::unique_ptr<TableSubfile>& file = m_files[1 + i];
-    const Path path = MakeSubfileName(Main().GetPath(), fields[i]);
-    if (!EqualsNoCase(file->GetPath().Text(), path.Text())) {
-      file = MakeFile(path);
-      TellWhetherTorn(1 + i);
+  for (size_t i = 1; i <= fields.size(); ++i) {
+    const Path path = MakeSubfileName(Main().GetPath(), fields[i - 1]);
+    if (i == m_files.size() || !EqualsNoCase(m_files[i]->GetPath().Text(), path.Text())) {
+      // Made first: should memory run out, no place among the files may be empty.
+      std::unique_ptr<TableSubfile> file = MakeFile(path);
+      m_files.resize(i);
+      m_files.push_back(std::move(file));
+      TellWhetherTorn(i);
     }
-    if (!file->Open(Main().GetMode())) {
-      const HRESULT result = OpenFailure(*file);
-      m_files.resize(1 + i);
-      return result;
-    }
+    if (!m_files[i]->Open(Main().GetMode())) return OpenFailure(*m_files[i]);
   }
+  m_files.resize(1 + fields.size());
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   // What was pending must be forgotten even when the last of these fields has gone since.
   const bool mayBePending = !fields.empty() || m_undo.Pending().objectId != 0;
@@ -253,7 +249,10 @@ HRESULT TableFiles::Sync() {
 HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
   if (!Main().Reset(tableHeader)) return ReportWriteFailure(Main());
   // The rows are gone now. What a failure leaves in the other files belongs to none of them.
-  for (size_t i = 1; i < m_files.size(); ++i) m_files[i]->Reset();
+  Guarded([&] {
+    for (size_t i = 1; i < m_files.size(); ++i) m_files[i]->Reset();
+    return S_OK;
+  });
   return S_OK;
 }
 
@@ -386,8 +385,12 @@ bool TableFiles::Store(size_t tableFile, int32_t objectId, std::span<const uint8
   return exists ? file.UpdateRecord(objectId, record) : file.WriteNewRecord(objectId, record);
 }
 
+// What is left after a failure belongs to no row, so none may make the change itself seem to fail.
 void TableFiles::DeleteOutOfLine(int32_t objectId) {
-  for (size_t i = 1; i < m_files.size(); ++i) Store(i, objectId, {});
+  Guarded([&] {
+    for (size_t i = 1; i < m_files.size(); ++i) Store(i, objectId, {});
+    return S_OK;
+  });
 }
 
 HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {

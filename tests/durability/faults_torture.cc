@@ -123,8 +123,13 @@ std::vector<Script> MakeScripts() {
        .fatalSteps = {{kDelete, 4}, {kUpdate, 3, 1, 9000}, {kInsertAtKey, 2000, 0, 10}}},
       // So much of the file is free that whoever finds no list of it looks for lost space.
       {.name = "space",
-       .steps = {{kInsert, 30, 0, kMuch / 8}, {kInsert, 31, 0, kMuch / 4}, {kClose}},
-       .firstSteps = {{kInsert, 25, 0, kMuch}, {kInsert, 26, 0, kMuch}, {kDelete, 26}}},
+       .steps = {{kInsert, 30, 0, 9000}, {kInsert, 31, 0, 40000}, {kClose}},
+       .firstSteps = {{kInsert, 25, 0, kMuch}, {kDelete, 25}}},
+      // A killed writer has left as much, which is looked for.
+      {.name = "lost",
+       .steps = {{kInsert, 30, 0, 9000}, {kInsert, 31, 0, 40000}, {kClose}},
+       .firstSteps = {{kInsert, 25, 0, kMuch}},
+       .fatalSteps = {{kDelete, 25}}},
   };
   std::vector<Script> scripts;
   for (const Script& kind : kinds) {

@@ -42,7 +42,8 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
   const std::pair<Step, int64_t> kChanges[] = {
       {{kAddField, 0}, kStride},        {{kDeleteField, 1}, kStride},
       {{kRenameField, 1}, kStride},     {{kCompact}, kStride},
-      {{kInsert, 5, 1, 9}, kRowStride}, {{kUpdate, 1, 1, 300}, kRowStride}};
+      {{kInsert, 5, 1, 9}, kRowStride}, {{kUpdate, 1, 1, 300}, kRowStride},
+      {{kDelete, 1}, kRowStride}};
   for (const auto& [step, stride] : kChanges) {
     for (int64_t failing = 1, made = 1; failing <= made + stride; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
