@@ -42,22 +42,21 @@ TEST(RowOffsetsTest, AFailureWhileTheFileIsReplacedCostsNoRow) {
   EXPECT_GT(failures, 3);
 }
 
-// Without it, the second row would get another id.
+// Without it, the second row would get another id. The cut comes before the highest id is stored.
 TEST(RowOffsetsTest, ABitmapThatCannotBeReadAfterAPowerCutIsNotTakenForLost) {
   constexpr int32_t kBehindAGap = 5000;
   const Bytes record(10, 'r');
   const ScratchFolder folder;
   const std::u16string path = folder.Wide("a1.kvttable");
   TableSubfile writer(path);
-  ASSERT_TRUE(writer.Create(eReadWrite) && writer.WriteNewRecord(1, record));
-  ASSERT_TRUE(writer.WriteNewRecord(kBehindAGap, record) && writer.Sync());
-  writer.Close();
+  ASSERT_TRUE(writer.Create(eReadWrite) && writer.WriteNewRecord(1, record) && writer.Sync());
+  ASSERT_TRUE(writer.WriteNewRecord(kBehindAGap, record));
   for (int64_t call = 1, calls = 1; call <= calls; ++call) {
     TableSubfile table(path);
     table.SetMayBeTorn(true);
     InjectFault(Fault::kOneError, call);
     const bool isOpen = table.Open(eReadOnly);
-    calls = CountedCalls();
+    calls = std::max(calls, CountedCalls() + (isOpen ? 0 : 1));
     InjectFault(Fault::kNone);
     int32_t second = 0;
     EXPECT_TRUE(!isOpen || (table.FindNextObjectID(1, &second) && second == kBehindAGap)) << call;
