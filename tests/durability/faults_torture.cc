@@ -246,7 +246,9 @@ class Trials {
       TakeFailedSync();
       const HRESULT result = Guarded([&] { return victim.Run(step, model); });
       if (result == TableUser::kWrongAnswer) Complain("victim: a query gave a wrong answer");
-      if (step.kind == kClose && TakeFailedSync() && SUCCEEDED(result)) {
+      // What a killed writer has left is synced for him. If that fails, his note stays.
+      const bool syncsOwnRows = step.kind == kClose && script.fatalSteps.empty();
+      if (syncsOwnRows && TakeFailedSync() && SUCCEEDED(result)) {
         Complain("victim: was not told that the rows may not be on the disk");
       }
       const FaultPause pause;
