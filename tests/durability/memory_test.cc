@@ -9,6 +9,7 @@
 #include "platform/guarded.h"
 #include "storage/records/free_list.h"
 #include "storage/records/table_subfile.h"
+#include "storage/rows/table_files.h"
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -98,6 +99,23 @@ TEST(MemoryTest, GoesOnWithAllRowsAfterTheLockWasGivenBackWithoutMemory) {
     ASSERT_EQ(user.Run({kClose}, model), S_OK);
     ASSERT_EQ(user.Open(), S_OK);
     EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+  }
+}
+
+// Closing begins with this, and must not meet an empty place.
+TEST(MemoryTest, ATableWhoseFilesCouldNotAllBeOpenedCanBeClosed) {
+  const ScratchFolder folder;
+  const Path rowFile(folder.Wide("a1.kvttable"));
+  const std::u16string fields[] = {u"A", u"B"};
+  ASSERT_EQ(TableFiles().Create(rowFile, fields, TableSubfile::kDefaultOffsetWidth), S_OK);
+  for (int64_t failing = 1, made = 1; failing <= made + 1; ++failing) {
+    TableFiles files;
+    ASSERT_EQ(files.OpenMain(rowFile, OpenMode::kReadWrite), S_OK);
+    InjectFault(Fault::kNoMemory, failing);
+    Guarded([&] { return files.OpenOutOfLine(fields); });
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    EXPECT_EQ(files.WriteHeaders(), S_OK);
   }
 }
 
