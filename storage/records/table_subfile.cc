@@ -79,7 +79,9 @@ void TableSubfile::CopyRightsFrom(const TableSubfile& model) {
 
 bool TableSubfile::Open(SubfileMode mode, bool shareWrites) {
   const FileShare share = shareWrites ? FileShare::kReadWrite : FileShare::kRead;
-  if (m_open && mode == m_mode && share == m_share) return Refresh();
+  // Memory can have run out before all files were open.
+  const bool hasAllFiles = m_open && m_offsets.IsOpen();
+  if (hasAllFiles && mode == m_mode && share == m_share) return Refresh();
 
   // A temporary table lives on in the other mode.
   const bool temporary = std::exchange(m_temporary, false);

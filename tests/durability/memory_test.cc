@@ -102,8 +102,7 @@ TEST(MemoryTest, GoesOnWithAllRowsAfterTheLockWasGivenBackWithoutMemory) {
   }
 }
 
-// Closing begins with this, and must not meet an empty place.
-TEST(MemoryTest, ATableWhoseFilesCouldNotAllBeOpenedCanBeClosed) {
+TEST(MemoryTest, ATableWhoseFilesCouldNotAllBeOpenedGoesOn) {
   const ScratchFolder folder;
   const Path rowFile(folder.Wide("a1.kvttable"));
   const std::u16string fields[] = {u"A", u"B"};
@@ -115,7 +114,10 @@ TEST(MemoryTest, ATableWhoseFilesCouldNotAllBeOpenedCanBeClosed) {
     Guarded([&] { return files.OpenOutOfLine(fields); });
     made = CountedCalls();
     InjectFault(Fault::kNone);
+    // Closing begins with this, and must not meet an empty place.
     EXPECT_EQ(files.WriteHeaders(), S_OK);
+    EXPECT_EQ(files.OpenOutOfLine(fields), S_OK);
+    EXPECT_EQ(files.ListDataFiles().size(), 3U);
   }
 }
 
