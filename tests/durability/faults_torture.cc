@@ -425,7 +425,8 @@ int TortureSample() {
                  {"reopen/inline/unlocked", Fault::kOneError, 7},
                  {"recovery/outofline/unlocked", Fault::kDeath, 17},
                  {"blocks/inline/writing", Fault::kNoMemory, 5},
-                 {"space/inline/unlocked", Fault::kOneError, 29}};
+                 {"space/inline/unlocked", Fault::kOneError, 29},
+                 {"lost/inline/unlocked", Fault::kOneError, 16}};
   const std::vector<Script> scripts = MakeScripts();
   Campaign campaign;
   for (const auto& [name, fault, stride] : kSample) {
