@@ -93,7 +93,8 @@ Path UnsyncedNote::PathFor(const Path& file) {
 
 UnsyncedNote::UnsyncedNote(const Path& file) : m_model(file), m_file(PathFor(file)) {}
 
-// What can be neither read nor understood passes for a power cut: the repair harms no sound file.
+// What makes no sense passes for a power cut, since no later reading would tell more. A note that
+// cannot be read does not: the repair drops recent rows from a copy that was made with holes.
 UnsyncedNote::Contents UnsyncedNote::Senseless() {
   return {.bootId = std::string(kBootIdSize, '\0'), .writerCount = 1};
 }
@@ -113,10 +114,14 @@ UnsyncedNote::Contents UnsyncedNote::Decode(std::span<const uint8_t> bytes) {
   return reader.Ok() ? contents : Senseless();
 }
 
-std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file) {
+std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file, HRESULT* result) {
   File note(PathFor(file));
   std::vector<uint8_t> bytes;
-  if (!note.OpenUnnoticed() || !ReadNote(note, &bytes)) return std::nullopt;
+  if (!note.OpenUnnoticed() || !ReadNote(note, &bytes)) {
+    const bool isThere = note.GetErrorCode() != kFileNotFound;
+    if (isThere && result) *result = ReportFileError(note.GetErrorCode(), note.GetName());
+    return std::nullopt;
+  }
   Contents contents = Decode(bytes);
   if (!contents.TellsOfPowerCut()) return std::nullopt;
   return std::move(contents.sizes);
@@ -201,8 +206,8 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
                                          uint32_t* flags) {
   const FileGate gate = m_file.PassGate();
   if (gate.Error() != 0) return Answer::kFailed;
-  Contents contents = Senseless();
-  Read(&contents);
+  Contents contents;
+  if (!Read(&contents)) return Answer::kFailed;
   const bool isNew = contents.bootId.empty();
   if (!contents.IsOfThisBoot()) {
     if (contents.TellsOfPowerCut() && unlessPowerCut) return Answer::kPowerCut;

@@ -34,8 +34,10 @@ class UnsyncedNote {
   // "<folder>/<base name>.unsynced".
   static Path PathFor(const Path& file);
   // The sizes of the files at a moment when they were on the disk, if the note of `file` tells of a
-  // power cut. Writes nothing.
-  static std::optional<std::vector<int64_t>> FindPowerCut(const Path& file);
+  // power cut. Writes nothing. Of a note that is there and cannot be read, nobody knows what it
+  // tells, so `result` gets that failure, and the files had better not be used.
+  static std::optional<std::vector<int64_t>> FindPowerCut(const Path& file,
+                                                          HRESULT* result = nullptr);
   // Deletes the note unless it is in use or still tells of something. For the last one who leaves
   // the folder: it is worth keeping until then, because making it takes two waits for the disk.
   static void DeleteIfSynced(const Path& file);

@@ -44,11 +44,8 @@ HRESULT StandardDatafile::JoinNote() {
   if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
     // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
     m_files.SetOrdersWrites(false);
-    if (!m_mayBeTorn) {
-      LookForPowerCut();
-      if (!m_mayBeTorn) return E_FAIL;
-      RETURN_IF_FAILED(ReadState());
-    }
+    // Somebody on another computer, say, has begun to write since the files were read.
+    if (!std::exchange(m_mayBeTorn, true)) RETURN_IF_FAILED(ReadState());
     RETURN_IF_FAILED(RepairContents());
     RETURN_IF_FAILED(SyncContents());
     answer = m_note.AfterRepair(files);
@@ -124,12 +121,16 @@ bool StandardDatafile::SyncAllFiles() {
 }
 
 // Tells the files how much of them was on the disk before a power cut, if there was one since
-// somebody wrote.
-void StandardDatafile::LookForPowerCut() {
-  if (!NeedsNote()) return;
-  std::optional<std::vector<int64_t>> syncedSizes = UnsyncedNote::FindPowerCut(m_path);
+// somebody wrote. Who cannot tell may not go on: lost rows would stop each scan, old indexes would
+// hide rows, and the next change would take all of that for sound.
+HRESULT StandardDatafile::LookForPowerCut() {
+  if (!NeedsNote()) return S_OK;
+  HRESULT result = S_OK;
+  std::optional<std::vector<int64_t>> syncedSizes = UnsyncedNote::FindPowerCut(m_path, &result);
+  RETURN_IF_FAILED(result);
   m_mayBeTorn = syncedSizes.has_value();
   m_files.SetMayBeTorn(m_mayBeTorn, std::move(syncedSizes));
+  return S_OK;
 }
 
 // Repairs the table if this process may and nobody else uses it. Otherwise that is left to the next
@@ -155,9 +156,15 @@ HRESULT StandardDatafile::RepairContents() {
   RETURN_IF_FAILED(m_files.Repair());
   RETURN_IF_FAILED(RepairRows());
   SetMayBeTorn(false);
-  RETURN_IF_FAILED(ReadState());
-  Indexes().AbandonIndexes();
-  return Indexes().BeginRowChanges();
+  const HRESULT result = Guarded([&] {
+    RETURN_IF_FAILED(ReadState());
+    RETURN_IF_FAILED(Indexes().RequireDefinitions());
+    Indexes().AbandonIndexes();
+    return Indexes().BeginRowChanges();
+  });
+  // No index may answer before all have been made anew.
+  if (FAILED(result)) m_mayBeTorn = true;
+  return result;
 }
 
 // Drops the rows that make no sense, if the power cut can be the reason, and sees to it that the

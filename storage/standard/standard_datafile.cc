@@ -62,7 +62,7 @@ bool StandardDatafile::EnsureOpen() {
 HRESULT StandardDatafile::OpenFiles(OpenMode mode) {
   CloseFiles();
   const HRESULT result = Guarded([&] {
-    LookForPowerCut();
+    RETURN_IF_FAILED(LookForPowerCut());
     RETURN_IF_FAILED(m_files.OpenMain(m_path, mode));
     return ReadState();
   });
@@ -157,7 +157,7 @@ HRESULT StandardDatafile::AnnounceChange() {
 
 HRESULT StandardDatafile::ReadState() {
   m_watch.Forget();
-  if (m_mayBeTorn) LookForPowerCut();
+  if (m_mayBeTorn) RETURN_IF_FAILED(LookForPowerCut());
   HRESULT result = E_FAIL;
   bool filesFitLayout = true;
   for (int attempts = kHeaderAttempts; attempts > 0 && FAILED(result); --attempts) {

@@ -194,7 +194,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT RunUnderBriefLock(const std::function<HRESULT()>& step);
   HRESULT SyncContents();
   bool SyncAllFiles();
-  void LookForPowerCut();
+  HRESULT LookForPowerCut();
   HRESULT RepairOnOpening(OpenMode mode);
   HRESULT RepairContents();
   HRESULT RepairRows();

@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <set>
 
 #include "catalog/locks/lock_manager.h"
 #include "platform/file_sharing.h"
+#include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
 #include "storage/rows/table_files.h"
@@ -262,6 +264,88 @@ TEST_F(PowerCutTest, ClosingATableThatHasLostAFileKeepsTheNote) {
   ASSERT_TRUE(std::filesystem::exists(m_note));
   LetTheSystemStartAnew();
   EXPECT_TRUE(UnsyncedNote::FindPowerCut(m_path));
+}
+
+// Lost rows would stop each scan, and the next change would repair the table without looking for
+// them.
+TEST_F(PowerCutTest, NoTableOpensWithoutThePowerCutBeingKnown) {
+  Create(u"");
+  const std::vector<uint8_t> synced = LoadFile(m_rowFile);
+  KillAfter([&](TableUser& user) { return user.Perform({kInsert, 20, 0, 100}, &m_model); });
+  SaveFile(m_rowFile, synced);
+  LetTheSystemStartAnew();
+  LockManager other{Path(m_folder.Wide())};
+  ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);  // Nobody can repair it.
+
+  int opened = 0;
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    TableUser user{Path(m_folder.Wide())};
+    ASSERT_EQ(user.GetCatalog().Open(), S_OK);
+    InjectFault(Fault::kOneError, call);
+    const HRESULT result = user.Open();
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    if (FAILED(result)) continue;
+    ++opened;
+    EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "") << call;
+  }
+  EXPECT_GT(opened, 1);
+}
+
+// The note is that of another computer, say, which has lost its power meanwhile.
+TEST_F(PowerCutTest, WhoHadTheTableOpenBeforeReadsItAnewForTheRepair) {
+  Create(u"");
+  const std::vector<uint8_t> synced = LoadFile(m_rowFile);
+  KillAfter([&](TableUser& user) { return user.Perform({kInsert, 20, 0, 100}, &m_model); });
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_EQ(user.Open(), S_OK);
+  Datafile* table = nullptr;
+  ASSERT_EQ(user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table), S_OK);
+  SaveFile(m_rowFile, synced);
+  LetTheSystemStartAnew();
+  EXPECT_TRUE(user.Perform({kUpdate, 1, 1, 50}, &m_model));
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+}
+
+TEST_F(PowerCutTest, NoIndexAnswersAfterARepairThatWasCutShort) {
+  constexpr int64_t kStride = 31;
+  constexpr Step kNewRow = {kInsert, 20, 0, 100};
+  Create(u"");
+  // The disk has the new row, and the indexes as they were.
+  std::map<std::string, std::vector<uint8_t>> indexes;
+  for (const auto& file : std::filesystem::directory_iterator(m_folder.Narrow())) {
+    const std::string ending = file.path().extension();
+    if (ending == ".atx" || ending == ".spx") indexes[file.path()] = LoadFile(file.path());
+  }
+  KillAfter([&](TableUser& user) { return user.Perform(kNewRow, &m_model); });
+  m_model.Apply(kNewRow);
+  for (const auto& [name, bytes] : indexes) SaveFile(name, bytes);
+  LetTheSystemStartAnew();
+
+  const ScratchFolder scratch;
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; call += kStride) {
+    std::filesystem::remove_all(scratch.Narrow("trial"));
+    std::filesystem::copy(m_folder.Narrow(), scratch.Narrow("trial"));
+    const Path folder(scratch.Wide("trial"));
+    TableUser user(folder);
+    {
+      LockManager other(folder);
+      ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);
+      ASSERT_EQ(user.Open(), S_OK);
+      Datafile* table = nullptr;
+      ASSERT_EQ(user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
+                S_OK);
+    }
+    Model model = m_model;
+    InjectFault(Fault::kNoMemory, call);
+    const HRESULT result = Guarded([&] { return user.Run({kDelete, 2}, model); });
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    if (SUCCEEDED(result)) model.Apply({kDelete, 2});
+    EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "") << call;
+  }
 }
 
 // It may hold any mixture of what was ever in it.

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <set>
 
 #include "catalog/datasets/extended_catalog.h"
@@ -22,6 +23,19 @@ namespace {
 using enum Step::Kind;
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+// What each file held when its last write to the disk was begun without a wait, by name.
+std::map<std::string, std::vector<uint8_t>> g_begunWrites;
+
+}  // namespace
+
+extern "C" int sync_file_range(int descriptor, off64_t, off64_t, unsigned) {
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+  g_begunWrites[path.filename()] = LoadFile(path);
+  return 0;
+}
+
+namespace {
 
 class SyncsTest : public testing::Test {
  protected:
@@ -280,6 +294,8 @@ TEST_F(SyncsTest, RowsOfThoseWhoHaveClosedTheTableCountAsSyncedWhileOthersWrite)
   for (const char* ending : {".kvttable", ".B.subfile"}) {
     sizes.push_back(std::filesystem::file_size(m_folder.Narrow(m_table + ending)));
   }
+  const std::string note = m_table + ".unsynced";
+  EXPECT_EQ(g_begunWrites[note], LoadFile(m_folder.Narrow(note)));
   EXPECT_EQ(FindPowerCut(), sizes);
 }
 
@@ -303,12 +319,13 @@ TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
   const auto waits = [](const std::vector<DiskCall>& calls) {
     return std::ranges::count(calls, DiskCall::kSync, &DiskCall::kind) > 0;
   };
-  const std::filesystem::path note = m_folder.Narrow(m_table + ".unsynced");
-  std::filesystem::remove(note);
-  std::filesystem::create_directory(note);
+  File note(m_folder.Wide(m_table + ".unsynced"));
+  ASSERT_TRUE(note.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways));
+  SetSharingPatience(std::chrono::milliseconds(1));
   Perform({{kInsert, 4}});
   EXPECT_TRUE(waits(Perform({{kInsert, 5}})));
-  std::filesystem::remove(note);
+  SetSharingPatience(kDefaultSharingPatience);
+  note.Close();
   Perform({{kInsert, 6}});
   EXPECT_FALSE(waits(Perform({{kInsert, 7}})));
 }
@@ -316,10 +333,11 @@ TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
 // Nothing would tell after a power cut that their counts and indexes are older than their rows.
 TEST_F(SyncsTest, WithoutANoteSystemTablesAreOnTheDiskAfterEachChange) {
   Perform({{kClose}});
-  const std::filesystem::path note = m_folder.Narrow("kvt.unsynced");
-  std::filesystem::remove(note);
-  std::filesystem::create_directory(note);
+  File note(m_folder.Wide("kvt.unsynced"));
+  ASSERT_TRUE(note.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways));
+  SetSharingPatience(std::chrono::milliseconds(1));
   EXPECT_THAT(FindUnsynced(Perform({{kCreateTable}})), IsEmpty());
+  SetSharingPatience(kDefaultSharingPatience);
 }
 
 // When the power fails again, nothing else would tell that the table has to be repaired.
@@ -479,6 +497,21 @@ TEST(NoteSyncsTest, TheNoteOfAKilledWriterStaysHoweverLateHeCame) {
   }
   SetSharingPatience(kDefaultSharingPatience);
   EXPECT_GT(killed, 3);
+}
+
+// A repair without need can drop rows from a copy that was made with holes.
+TEST(NoteSyncsTest, ANoteThatCannotBeReadTellsOfNoPowerCut) {
+  const ScratchFolder folder;
+  const Path table(folder.Wide("a1.kvttable"));
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    UnsyncedNote note(table);
+    InjectFault(Fault::kOneError, call);
+    EXPECT_NE(note.Join({}), UnsyncedNote::Answer::kPowerCut) << call;
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    note.Leave([] { return false; });
+  }
 }
 
 TEST(NoteSyncsTest, SizesAreForgottenOnTheDiskEvenIfAnEarlierAttemptFailed) {
