@@ -270,13 +270,15 @@ HRESULT StandardDatafile::ReadHeader() {
   if (!header.HasSameFields(m_header)) return Adopt(definition, std::move(header));
 
   // Callers hold the field objects, so those stay for as long as they are true.
-  m_header = std::move(header);
   m_extent = definition.extent;
-  if (!HasGeometry()) return S_OK;
-  if (const InterfacePtr<IGeographicCoordinateSystem2> geographic = m_schema.spatialReference) {
-    geographic->SetLongitudeRangeFromExtent(&m_extent.xy);
+  if (HasGeometry()) {
+    if (const InterfacePtr<IGeographicCoordinateSystem2> geographic = m_schema.spatialReference) {
+      geographic->SetLongitudeRangeFromExtent(&m_extent.xy);
+    }
+    m_schema.GetGeometryDef().SetGridSizes(definition.schema.GetGeometryDef().GridSizes());
   }
-  m_schema.GetGeometryDef().SetGridSizes(definition.schema.GetGeometryDef().GridSizes());
+  // Last, or a lack of memory would leave the old grid sizes for good: one header is read once.
+  m_header = std::move(header);
   return S_OK;
 }
 

@@ -1,5 +1,6 @@
 // StandardDatafile: the operations on a table's files as a whole.
 
+#include "platform/guarded.h"
 #include "schema/index.h"
 #include "storage/standard/standard_datafile.h"
 #include "system/files/file.h"
@@ -147,7 +148,8 @@ HRESULT StandardDatafile::Truncate() {
   m_header = std::move(header);
   m_extent = ShapeExtent();
   // The rows are gone. An index that cannot follow is lost and will be built again.
-  Indexes().TruncateIndexes();
+  const HRESULT result = Guarded([&] { return Indexes().TruncateIndexes(); });
+  if (FAILED(result)) Indexes().AbandonIndexes();
   return S_OK;
 }
 
