@@ -27,8 +27,10 @@ class TableMemoryTest : public testing::Test {
     for (const Step& step : steps) ASSERT_TRUE(user.Perform(step, model)) << step.kind;
   }
 
-  // Lets every `stride`-th allocation of `step` fail, which comes after those of another user.
-  void Try(const Step& step, int64_t stride, std::span<const Step> othersSteps = {}) {
+  // Lets every `stride`-th allocation of `step` fail, which follows those that another user and the
+  // same one have taken.
+  void Try(const Step& step, int64_t stride, std::span<const Step> othersSteps = {},
+           std::span<const Step> ownSteps = {}) {
     bool isStruck = true;
     for (int64_t failing = 1; isStruck; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
@@ -39,6 +41,7 @@ class TableMemoryTest : public testing::Test {
       Model model = m_initial;
       ASSERT_EQ(user.Open(), S_OK);
       Perform(*std::make_unique<TableUser>(folder), othersSteps, &model);
+      Perform(user, ownSteps, &model);
 
       InjectFault(Fault::kNoMemory, failing);
       const HRESULT result = Guarded([&] { return user.Run(step, model); });
@@ -72,6 +75,12 @@ TEST_F(TableMemoryTest, NobodyGoesOnWithGridSizesThatAnotherHasChanged) {
   Create(0);
   // Takes the write lock, and finds nothing else to do.
   Try({kLoadOnlyOff}, 1, {{{kLoadOnlyOn}, {kInsert, 7, 3, 9}, {kLoadOnlyOff}}});
+}
+
+// Nor would others find the keys of a build by sizes that only the builder knows.
+TEST_F(TableMemoryTest, NoIndexIsBuiltByGridSizesThatCouldNotBeStored) {
+  Create(16);
+  Try({kLoadOnlyOff}, 5, {}, {{{kLoadOnlyOn}, {kInsert, 7, Step::kOversize, 9}}});
 }
 
 }  // namespace
