@@ -75,8 +75,13 @@ HRESULT StoreGridSizes(IndexedTable* table, GeometryDef* definition,
   const std::vector<double> before(definition->GridSizes().begin(), definition->GridSizes().end());
   if (std::ranges::equal(before, sizes)) return S_OK;
   definition->SetGridSizes(sizes);
-  const HRESULT result = table->SaveGridSizes();
-  if (FAILED(result)) definition->SetGridSizes(before);
+  const HRESULT result = Guarded([&] { return table->SaveGridSizes(); });
+  if (SUCCEEDED(result)) return result;
+  // Other sizes than the stored ones would hide rows. There is room for these, so nothing throws.
+  definition->put_GridCount(std::ssize(before));
+  for (int32_t level = 0; level < std::ssize(before); ++level) {
+    definition->put_GridSize(level, before[level]);
+  }
   return result;
 }
 

@@ -68,7 +68,10 @@ class MemoryTable : public IndexedTable {
   int32_t CatalogVersion() override { return version; }
   bool MayWrite() override { return hasWriteLock; }
   HRESULT AnnounceChange() override { return S_OK; }
-  HRESULT SaveGridSizes() override { return saveResult; }
+  HRESULT SaveGridSizes() override {
+    if (saveResult == E_OUTOFMEMORY) throw std::bad_alloc();
+    return saveResult;
+  }
   HRESULT ScanRowKeys(std::span<const int32_t>, const RowKeysVisitor& visit) override {
     ++scans;
     if (scanResult == E_OUTOFMEMORY) throw std::bad_alloc();
@@ -466,9 +469,12 @@ TEST_F(IndexManagerTest, EndOfLoadOnlyModeReplacesATooFineGridAndReportsFailures
 
   ASSERT_EQ(m_manager.SetLoadOnlyMode(true), S_OK);
   ASSERT_EQ(Insert(1, {0, 0, 1e8, 1e8}), S_OK);
-  m_table.saveResult = kErrDiskFull;
-  EXPECT_EQ(m_manager.SetLoadOnlyMode(false), kErrDiskFull);
-  EXPECT_THAT(m_table.geometry->GridSizes(), ElementsAre(240000));
+  for (const HRESULT failure : {kErrDiskFull, E_OUTOFMEMORY}) {
+    m_table.saveResult = failure;
+    ASSERT_EQ(m_manager.SetLoadOnlyMode(true), S_OK);
+    EXPECT_EQ(m_manager.SetLoadOnlyMode(false), failure);
+    EXPECT_THAT(m_table.geometry->GridSizes(), ElementsAre(240000));
+  }
   m_table.saveResult = S_OK;
   EXPECT_THAT(Candidates({5, 5, 6, 6}), ElementsAre(1, 1200, 240000));
 }
