@@ -132,8 +132,8 @@ bool BlockCache::RunNextJob(Lock& lock) {
   return false;
 }
 
-// Afterwards the entry is done. Where memory runs out, be it the process's or the table's, it is
-// gone instead, and the exception passes.
+// Afterwards the entry is done. Where memory runs out, be it the process's or the table's, or the
+// chunk cannot be read, it is gone instead, and the exception passes.
 void BlockCache::Decode(Lock& lock, Entries::iterator entry) {
   const Key key = entry->first;
   entry->second.state = State::kDecoding;
@@ -146,6 +146,8 @@ void BlockCache::Decode(Lock& lock, Entries::iterator entry) {
     SizeBudget budget(key.table->Memory());
     try {
       done.column = LoadColumn(*key.table, key.block, key.field, budget);
+    } catch (const ReadError&) {
+      throw;
     } catch (const Error& error) {
       if (budget.WasRefused()) throw;
       done.failure = error.what();

@@ -81,6 +81,8 @@ std::shared_ptr<const Column> LoadColumn(const TableDriver& table, int32_t block
     Column column = DecodeColumn(table, block, field, budget);
     const size_t size = ByteSizeOf(column);
     return budget.Share(std::move(column), size);
+  } catch (const ReadError&) {
+    throw;
   } catch (const Error& error) {
     ThrowError("field " + ToUtf8(table.Fields()[field].name) + ", block " + std::to_string(block) +
                ": " + error.what());

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "cdfutilitylib/format/error.h"
 #include "platform/little_endian.h"
 
 namespace tabrinx::cdf {
@@ -25,7 +24,8 @@ void FileReader::ReadExactly(uint64_t position, size_t count, uint8_t* bytes) co
     const ssize_t got = pread(m_file.GetDescriptor(), bytes + done, count - done,
                               static_cast<off_t>(position + done));
     if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) ThrowError("ReadBytes: read error");
+    if (got < 0) throw ReadError("ReadBytes: read error");
+    if (got == 0) ThrowError("ReadBytes: end of file");
     done += got;
   }
 }

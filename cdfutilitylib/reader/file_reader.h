@@ -10,11 +10,18 @@
 #include <string>
 #include <vector>
 
+#include "cdfutilitylib/format/error.h"
 #include "platform/guid.h"
 #include "platform/unicode.h"
 #include "system/files/file.h"
 
 namespace tabrinx::cdf {
+
+// The system could not read the file. It may the next time, unlike with damaged contents.
+class ReadError : public Error {
+ public:
+  using Error::Error;
+};
 
 // Reads a file that never changes, through a small window. Every member throws Error where it
 // would leave the file. The const members may be called by any number of threads at once, the

@@ -107,5 +107,20 @@ TEST_P(CompressedIndexesTest, AnIndexIsWholeOrAbsentAsTheResultSays) {
   }
 }
 
+TEST(CompressedRowsTest, CanBeReadAgainAfterAFailedRead) {
+  const ScratchFolder folder;
+  cdf::TestTable contents;
+  contents.AddField(u"Code", cdf::CdfFieldType::kInt32, cdf::ColumnOf<int32_t>({7, 5, 6}));
+  Catalog catalog{Path(folder.Wide("test.kvt"))};
+  ASSERT_EQ(catalog.Create(), S_OK);
+  InstallCompressedTable(catalog, u"Packed", contents);
+  DatafilePtr table;
+  ASSERT_EQ(OpenDatafile(&catalog, u"Packed", OpenMode::kReadOnly, &table), S_OK);
+  InjectFault(Fault::kOneError, 1);
+  EXPECT_EQ(DumpRows(*table).back(), "failed");
+  InjectFault(Fault::kNone);
+  EXPECT_EQ(DumpRows(*table).size(), 3u);
+}
+
 }  // namespace
 }  // namespace tabrinx
