@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/guarded.h"
 #include "storage/btree/index_condition.h"
 #include "storage/btree/key.h"
 #include "storage/btree/page_file.h"
@@ -57,8 +58,10 @@ class MTIndexNG {
   void Refresh() { m_pages.Refresh(); }
   // Writes nothing, and ends load mode.
   void Close();
-  // Sees to it that nobody accepts the file until it has been built again.
-  HRESULT Abandon() { return m_pages.Abandon(); }
+  // Sees to it that nobody accepts the file until it has been built again. Destructors come here.
+  HRESULT Abandon() {
+    return Guarded([&] { return m_pages.Abandon(); });
+  }
 
   // S_FALSE when the pair is there already.
   HRESULT InsertKey(const MTKey& key, uint32_t objectId);

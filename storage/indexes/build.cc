@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/guarded.h"
 #include "schema/index_set.h"
 #include "storage/indexes/factory.h"
 #include "storage/indexes/grid_index_ng.h"
@@ -127,7 +128,8 @@ HRESULT IndexManager::SetLoadOnlyMode(bool on) {
   if (on == m_loadOnly) return S_OK;
   m_loadOnly = on;
   m_allFilesMarked = false;
-  return on ? AddMissingSpatialIndex() : BuildIndexKeys(m_descriptors);
+  // The table must hear of a failure, or it would take the mode for what it was before.
+  return Guarded([&] { return on ? AddMissingSpatialIndex() : BuildIndexKeys(m_descriptors); });
 }
 
 HRESULT IndexManager::AddMissingSpatialIndex() {
@@ -159,7 +161,7 @@ void IndexManager::BuildLostIndexes() {
   if (!lost.empty()) BuildIndexKeys(lost);
 }
 
-HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize) {
+HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize) try {
   RETURN_IF_FAILED(m_table->AnnounceChange());
   m_allFilesMarked = false;
   const HRESULT fed = FeedRows(descriptors);
@@ -178,6 +180,10 @@ HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize)
     if (SUCCEEDED(firstFailure)) firstFailure = result;
   }
   return firstFailure;
+} catch (...) {
+  // Else FlushIndexes would vouch for the keys of rows that have gone.
+  for (IndexInfo* descriptor : descriptors) descriptor->Close();
+  throw;
 }
 
 HRESULT IndexManager::FeedRows(Descriptors descriptors) {

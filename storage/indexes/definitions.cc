@@ -163,7 +163,15 @@ std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile) {
 }
 
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
-  return FindFileIgnoringCase(Path(MakeIndexDefinitionPath(tableFile))).Text();
+  const Path path(MakeIndexDefinitionPath(tableFile));
+  if (path.Exists()) return path.Text();
+  DirectoryCursor cursor(path.GetDirectory());
+  // Who takes that for a table without indexes writes rows that the indexes lack.
+  if (!cursor.IsListed()) throw ReportError(kErrFileIo, path.GetDirectory());
+  while (cursor.Next()) {
+    if (EqualsNoCase(cursor.GetFileName(), path.GetFileName())) return cursor.GetFullPath();
+  }
+  return path.Text();
 }
 
 }  // namespace tabrinx

@@ -83,7 +83,7 @@ std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
 std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
 // The file with the definitions of a table's indexes. One whose name differs only in case is
-// preferred to one that is not there.
+// preferred to one that is not there. Throws an HRESULT when the folder cannot be searched for it.
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile);
 // The name that a new file of index definitions gets.
 std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile);

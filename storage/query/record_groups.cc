@@ -68,8 +68,11 @@ bool RecordSortData::TakeAnswerFromTable(Datafile& table) {
   if (!m_plan.groupFields.empty() || m_plan.aggregates.size() != 1) return false;
   const auto [function, field] = m_plan.aggregates[0];
   if (field == kNoField) {
+    const int32_t rowCount = table.GetRowCount();
+    // This is also the count of a table that cannot be read just now. Reading its rows tells.
+    if (rowCount == 0) return false;
     AddGroup();
-    m_states[0].CountRows(table.GetRowCount());
+    m_states[0].CountRows(rowCount);
     return true;
   }
   Variant extreme;
