@@ -28,6 +28,9 @@ constexpr int32_t kMinListedSize = 8;
 
 constexpr int64_t kPageStartSize = sizeof(uint64_t);
 
+// Wherever a block begins, a record of any length lies well behind one of these.
+constexpr std::array kGaps = {0, 16, 32};
+
 // Goes by the position, so that a row can hold a copy of blank space. Each byte has its highest bit
 // set: a record can begin at any of them, and must then have a negative length.
 uint64_t BlankPageStart(int64_t page) {
@@ -101,32 +104,32 @@ void FreeSpace::List(FreeBlock block) {
   });
 }
 
-// A block that is not blank enough is held back, and the search goes on: with a record appended for
-// each, the file would grow for ever. It ends when so much is held back that it had better be
-// released first.
+// With a record appended whenever the first block is not blank, the file would go on growing. But
+// each further look can be a wait for the disk.
 std::optional<FreeSpace::Place> FreeSpace::Find(int32_t size, bool canBeTorn) {
+  constexpr int kMaxLooks = 4;
   m_wantedSize += size;
   if (!m_list) return std::nullopt;
-  do {
-    const std::optional<FreeBlock> block = m_list->FindFreeBlock(size);
+  for (int look = 0; look < kMaxLooks; ++look) {
+    // It may be only the header or the end of the record that would lie badly. So the last looks
+    // are for blocks that have room for any gap.
+    const int64_t blockSize = int64_t{size} + (look < kMaxLooks / 2 ? 0 : kGaps.back());
+    if (blockSize > std::numeric_limits<int32_t>::max()) break;
+    const std::optional<FreeBlock> block = m_list->FindFreeBlock(static_cast<int32_t>(blockSize));
     if (!block) return std::nullopt;
     if (!IsFree(*block)) {
       m_list->MarkDamaged();
       return std::nullopt;
     }
     if (!canBeTorn || IsWrittenAtomically(block->position, size)) return Place{*block};
-    // It may be only the header or the end of the record that would lie badly.
-    bool canHelp = false;
-    for (const int32_t gap : {0, 16, 32}) {
+    for (const int32_t gap : kGaps) {
       const Place place{*block, gap};
-      if (block->size - gap < size || !LiesWell(place.Position(), size)) continue;
-      if (ShowsLostPages(place.Position(), size)) return place;
-      canHelp = true;
+      if (block->size - gap >= size && ShowsLostPages(place.Position(), size)) return place;
     }
+    // It was never blank, or not all of it. Next time it will be.
     HoldBack({block->position, block->size, /*isMarked=*/true});
-    // However blank, it has no place for such a record, which would wait for the disk in vain.
-    if (!canHelp) m_uselessSize += block->size;
-  } while (!IsWorthReleasing());
+    if (IsWorthReleasing()) break;
+  }
   return std::nullopt;
 }
 
@@ -179,18 +182,13 @@ bool FreeSpace::HasBlankPageStart(int64_t page) {
   return bytes != nullptr && LoadLittleEndian<uint64_t>(bytes) == BlankPageStart(page);
 }
 
-// Whether a record there could show the loss of any of its pages, if all of them were blank.
-bool FreeSpace::LiesWell(int64_t position, int64_t size) const {
-  const int64_t inLastPage = (position + size) % kSmallestPageSize;
-  return (inLastPage == 0 || inLastPage >= kPageStartSize) &&
-         IsWrittenAtomically(position, m_header.RecordHeaderLength());
-}
-
 // Whether a record there would show the loss of any of its pages.
 bool FreeSpace::ShowsLostPages(int64_t position, int64_t size) {
-  if (!LiesWell(position, size)) return false;
   const int64_t end = position + size;
+  const int64_t inLastPage = end % kSmallestPageSize;
   const int32_t headLength = m_header.RecordHeaderLength();
+  if (inLastPage > 0 && inLastPage < kPageStartSize) return false;
+  if (!IsWrittenAtomically(position, headLength)) return false;
   const uint8_t* head = m_records.View(position, headLength);
   if (head == nullptr || LoadLittleEndian<int32_t>(head) >= 0) return false;
   for (int64_t page = NextPage(position); page < end; page += kSmallestPageSize) {
@@ -249,12 +247,11 @@ void FreeSpace::HoldBack(FreeBlock block) {
 bool FreeSpace::IsWorthReleasing() const {
   const int64_t rowsSize = m_header.fileSize - m_header.freeSpace;
   const int64_t enough = std::clamp(rowsSize, kMinSpaceHeldBack, kMaxSpaceHeldBack);
-  const int64_t usefulSize = m_heldBackSize - m_uselessSize;
-  if (usefulSize >= enough) return true;
+  if (m_heldBackSize >= enough) return true;
   // Each writer holds back his own, so several together would let the file grow by several times
   // as much.
   constexpr int64_t kWritersWithoutMore = 4;
-  return usefulSize >= enough / kWritersWithoutMore && GetUnlistedSize() >= enough;
+  return m_heldBackSize >= enough / kWritersWithoutMore && GetUnlistedSize() >= enough;
 }
 
 bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxBlocksHeldBack; }
@@ -279,7 +276,7 @@ double FreeSpace::GetUnlistedSize() const {
 }
 
 void FreeSpace::ForgetHeldBack() {
-  m_heldBackSize = m_uselessSize = 0;
+  m_heldBackSize = 0;
   m_wantedSize = 0;
   m_heldBack = {};
   m_marked = {};
@@ -293,7 +290,7 @@ void FreeSpace::ForgetAll() {
 // After a power cut, the list can be older than the rows. It may then have offered a block that was
 // held back and looked free, and a row may lie there now.
 std::vector<FreeBlock> FreeSpace::TakeHeldBack() {
-  m_heldBackSize = m_uselessSize = 0;
+  m_heldBackSize = 0;
   std::vector<FreeBlock> blocks = std::exchange(m_heldBack, {});
   std::erase_if(blocks, [&](FreeBlock block) { return block.isMarked && !IsFree(block); });
   return blocks;

@@ -87,7 +87,6 @@ class FreeSpace {
   bool IsFree(FreeBlock block);
   bool IsBlank(FreeBlock block);
   bool HasBlankPageStart(int64_t page);
-  bool LiesWell(int64_t position, int64_t size) const;
   bool ShowsLostPages(int64_t position, int64_t size);
   bool Mark(FreeBlock block);
   bool Blank(FreeBlock block, std::span<const uint8_t> mark);
@@ -105,8 +104,6 @@ class FreeSpace {
   bool m_listIsUnsynced = false;
   std::vector<FreeBlock> m_heldBack;
   int64_t m_heldBackSize = 0;
-  // The part of it that the records which found it could not use if it were blank.
-  int64_t m_uselessSize = 0;
   std::vector<FreeBlock> m_marked;
   // The bytes of the records that have looked for space since some was last marked.
   int64_t m_wantedSize = 0;

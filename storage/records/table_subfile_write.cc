@@ -172,12 +172,7 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
   const auto size = static_cast<int32_t>(head.Bytes().size() + data.size());
   const bool canBeTorn = !m_isExpendable && !m_ordersWrites;
   if (canBeTorn && m_space.IsWorthReleasing()) ReleaseSpace();
-  std::optional<FreeSpace::Place> place = m_space.Find(size, canBeTorn);
-  // The search has held back what is not blank, and that can be enough now.
-  if (!place && canBeTorn && m_space.IsWorthReleasing()) {
-    ReleaseSpace();
-    place = m_space.Find(size, canBeTorn);
-  }
+  const std::optional<FreeSpace::Place> place = m_space.Find(size, canBeTorn);
   *record = {place ? place->Position() : m_header.fileSize, static_cast<int32_t>(data.size())};
   if (!Fits(record->position, data.size())) return Fail(kFileSeekError);
 

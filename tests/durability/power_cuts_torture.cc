@@ -354,7 +354,8 @@ std::vector<RowScript> MakeRowScripts() {
     lostSpace.push_back({kInsert, key++, 0, size});
   }
   lostSpace.insert(lostSpace.end(), {{kUpdate, 4, 1, 200}, {kDelete, 49}});
-  // More is freed at once than a closing makes blank, so a row waits until its space is.
+  // More is freed at once than a closing makes blank. The first row that finds other space lies at
+  // the end, and the next one waits until that space is blank, too.
   std::vector<Step> largeDeletion = inserts(41, 16, 700'000);
   largeDeletion.push_back({kClose});
   for (int32_t key = 41; key < 57; ++key) largeDeletion.push_back({kDelete, key});

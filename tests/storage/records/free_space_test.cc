@@ -117,22 +117,44 @@ TEST_F(FreeSpaceTest, RowsThatComeLongAfterOthersHaveGoneTakeTheirSpace) {
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
 }
 
-// A record that ends in the first bytes of a page finds no other of its size in the same place.
-TEST_F(FreeSpaceTest, SpaceThatNoSuchRowCanUseIsNotReleasedForEach) {
+// A record that ends in the first bytes of a page leaves a place that no other of its size can
+// take.
+TEST_F(FreeSpaceTest, FilesSettleWhereRowsLeaveNoPlaceForOthersOfTheirSize) {
   constexpr size_t kSize = 2 * kPage - 4;
-  constexpr int32_t kRowCount = 5000;
+  constexpr int32_t kLastRow = 500;
   Put(1, Filled(kPage - 41, 1));
-  for (int32_t id = 2; id <= kRowCount; ++id) Put(id, Filled(kSize, 2));
+  for (int32_t id = 2; id <= kLastRow; ++id) Put(id, Filled(kSize, 2));
   ASSERT_EQ(PositionOf(2) % kPage, 3);
   Reopen();
-  for (int32_t id = 2; id <= kRowCount; id += 2) Remove(id);
+  std::mt19937 random;
+  for (int round = 0; round < 150; ++round) {
+    for (int i = 0; i < 20; ++i) Put(2 + random() % (kLastRow - 1), Filled(kSize, round));
+    Reopen();
+  }
+  EXPECT_LT(GetFileSize(), 3 * kLastRow * kSize + (4 << 20));
+  EXPECT_TRUE(ReadRows(m_table) == m_rows);
+}
+
+// Each can have to be read from the disk.
+TEST_F(FreeSpaceTest, ARowLooksAtAFewBlocksThatAreNotBlankButNotAtAll) {
+  constexpr size_t kSize = 5000;
+  constexpr int32_t kRowCount = 3000;
+  const auto countListed = [&] {
+    EXPECT_TRUE(m_table.WriteHeaders() && m_table.Refresh());
+    return FreeList(Path(m_path), TableSubfile::kDefaultOffsetWidth).GetBlockCount();
+  };
+  for (int32_t id = 1; id <= kRowCount; ++id) Put(id, Filled(kSize, 1));
   Reopen();
-  Put(2, Filled(kSize, 3));
-  EXPECT_TRUE(m_table.HoldsSpaceBack());
-  // Nothing has been listed again, where a shorter row would find it.
-  const int64_t end = GetFileSize();
-  Put(4, Filled(kSize - 100, 3));
-  EXPECT_GE(PositionOf(4) + kPage, end);
+  for (int32_t id = 1; id <= kRowCount; id += 2) Remove(id);
+  Reopen();
+  int64_t mostTaken = 0;
+  for (int32_t id = 1; id < 2000; id += 2) {
+    const int64_t count = countListed();
+    Put(id, Filled(kSize, 2));
+    mostTaken = std::max(mostTaken, count - countListed());
+  }
+  EXPECT_GT(mostTaken, 1);
+  EXPECT_LT(mostTaken, 10);
 }
 
 // Each holds back what he has freed, and never closes the table.
