@@ -71,7 +71,10 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   const bool isWritable = locked == S_OK;
   if (isWritable) DeleteDeadLockFiles(m_folder);
   m_timestamps.Open(m_folder);
-  m_mayBeTorn = UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName).has_value();
+  HRESULT noteResult = S_OK;
+  m_mayBeTorn = UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName, &noteResult).has_value();
+  // Old indexes would hide tables.
+  RETURN_IF_FAILED(noteResult);
 
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kRead);
   RETURN_IF_FAILED(lock.Acquire());

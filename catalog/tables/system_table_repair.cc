@@ -74,7 +74,8 @@ HRESULT Catalog::RepairAllSystemTables() {
   // Keeps others out who have come for the same.
   TableLockHolder lock(this, kSystemCatalogTable, LockKind::kWrite);
   RETURN_IF_FAILED(lock.Acquire());
-  if (!UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName)) return S_OK;
+  HRESULT noteResult = S_OK;
+  if (!UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName, &noteResult)) return noteResult;
   RETURN_IF_FAILED(RepairEachSystemTable());
   if (!m_unsynced.Sync()) return kErrFileIo;
   return m_note.AfterRepair({}) == UnsyncedNote::Answer::kJoined ? S_OK : kErrFileIo;

@@ -39,7 +39,7 @@ UndoFile::UndoFile(const TableSubfile& rowFile)
 
 bool UndoFile::Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles) {
   m_pending = {};
-  m_isEmpty = false;
+  m_isLoaded = m_isEmpty = false;
   File file(GetName());
   if (file.OpenUnnoticed()) {
     m_isLoaded = Read(file, tableFiles);

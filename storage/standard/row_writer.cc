@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "platform/guarded.h"
 #include "storage/query/row_cursor.h"
 #include "system/objects/error_manager.h"
 
@@ -25,7 +26,11 @@ HRESULT ChangeKeys(Change change) {
 template <class TakeBack>
 HRESULT KeepOrTakeBack(HRESULT keysResult, IndexManager& indexes, TakeBack takeBack) {
   if (SUCCEEDED(keysResult)) return keysResult;
-  if (SUCCEEDED(indexes.MarkFiles()) && SUCCEEDED(takeBack())) return keysResult;
+  const HRESULT takenBack = Guarded([&] {
+    RETURN_IF_FAILED(indexes.MarkFiles());
+    return takeBack();
+  });
+  if (SUCCEEDED(takenBack)) return keysResult;
   indexes.AbandonIndexes();
   return S_OK;
 }

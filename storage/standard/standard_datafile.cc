@@ -351,11 +351,10 @@ HRESULT StandardDatafile::StoreDefinition(const TableDefinition& definition) {
 // --- Extent and spatial reference ----------------------------------------------------------------
 
 HRESULT StandardDatafile::WriteExtent(const ShapeExtent& extent) {
-  m_header.PutExtent(m_schema, extent);
-  if (const HRESULT result = WriteHeader(m_header); FAILED(result)) {
-    m_header.PutExtent(m_schema, m_extent);
-    return result;
-  }
+  TableHeader header = m_header;
+  header.PutExtent(m_schema, extent);
+  RETURN_IF_FAILED(WriteHeader(header));
+  m_header = std::move(header);
   m_extent = extent;
   return S_OK;
 }

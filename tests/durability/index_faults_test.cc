@@ -104,6 +104,43 @@ TEST_F(IndexFaultsTest, ATableThatCannotBeginToLoadIsNotInThatMode) {
       });
 }
 
+TEST_F(IndexFaultsTest, ATableFollowsOthersToAnotherGridAfterItLackedMemory) {
+  Datafile& writer = Create({MakeShapeField(GeometryType::kPoint)});
+  Datafile& reader = OpenAsOtherUser();
+  int32_t size = 100;
+  const auto lockReader = [&] {
+    return TableLockHolder(&m_otherCatalog, kName, LockKind::kRead).Acquire();
+  };
+  ForEachAllocation(
+      Fault::kNoMemory,
+      [&] {
+        {
+          const FaultPause pause;
+          writer.GetSchema().GetGeometryDef().put_GridSize(0, ++size);
+          writer.SetFieldSetDirty();
+          RETURN_IF_FAILED(writer.SaveHeaderIfDirty());
+        }
+        return lockReader();
+      },
+      [&] {
+        ASSERT_EQ(lockReader(), S_OK);
+        ASSERT_THAT(reader.GetSchema().GetGeometryDef().GridSizes(), ElementsAre(size));
+      });
+}
+
+TEST_F(IndexFaultsTest, ARefusedRowThatCannotBeTakenBackIsNotHidden) {
+  Datafile& table =
+      Create({MakeField(u"N", qarvFieldTypeInteger), MakeShapeField(GeometryType::kMultipoint)});
+  ASSERT_EQ(CreateIndexOn(table, u"ByN", {u"N"}), S_OK);
+  const Variant oversize = ShapeValue({kShapeMultipoint, {{0, 0}, {3000, 3000}}});
+  ForEachAllocation(
+      Fault::kNoMemory,
+      [&] {
+        return InsertValues(table, {Variant(1), oversize});
+      },
+      [&] { ASSERT_EQ(Search(table, u"N = 1").size(), static_cast<size_t>(table.GetRowCount())); });
+}
+
 TEST(CountTest, ATableThatCannotBeReadDoesNotCountAsEmpty) {
   const ScratchFolder folder;
   TableUser writer(Path(folder.Wide()));

@@ -44,7 +44,7 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       {{kAddField, 0}, kStride},        {{kDeleteField, 1}, kStride},
       {{kRenameField, 1}, kStride},     {{kCompact}, kStride},
       {{kInsert, 5, 1, 9}, kRowStride}, {{kUpdate, 1, 1, 300}, kRowStride},
-      {{kDelete, 1}, kRowStride}};
+      {{kDelete, 1}, kRowStride},       {{kTruncate}, kStride}};
   for (const auto& [step, stride] : kChanges) {
     for (int64_t failing = 1, made = 1; failing <= made + stride; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
@@ -99,6 +99,30 @@ TEST(MemoryTest, GoesOnWithAllRowsAfterTheLockWasGivenBackWithoutMemory) {
     ASSERT_EQ(user.Run({kClose}, model), S_OK);
     ASSERT_EQ(user.Open(), S_OK);
     EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+  }
+}
+
+TEST(MemoryTest, AnUndoFileThatCouldNotBeReadIsReadAgain) {
+  const ScratchFolder folder;
+  const Path rowFile(folder.Wide("a1.kvttable"));
+  const std::u16string fields[] = {u"A"};
+  const std::vector<uint8_t> before(10, 'b');
+  {
+    TableFiles files;
+    ASSERT_EQ(files.Create(rowFile, fields, TableSubfile::kDefaultOffsetWidth), S_OK);
+    ASSERT_EQ(files.InsertRow(1, {{'n'}, {'n'}}), S_OK);
+    ASSERT_TRUE(UndoFile(files.Main()).Save({1, {{0, before}, {1, before}}}));
+  }
+  for (int64_t failing = 1, made = 1; failing <= made + 1; ++failing) {
+    TableFiles files;
+    ASSERT_EQ(files.OpenMain(rowFile, OpenMode::kReadWrite), S_OK);
+    ASSERT_EQ(files.OpenOutOfLine(fields), S_OK);
+    InjectFault(Fault::kNoMemory, failing);
+    Guarded([&] { return files.OpenOutOfLine(fields); });
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    ASSERT_EQ(files.Recover(), S_OK);
+    EXPECT_TRUE(files.PeekAtRow(1).empty()) << failing;
   }
 }
 

@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/guarded.h"
 #include "storage/standard/standard_datafile.h"
 #include "system/result_codes.h"
 
@@ -56,7 +57,8 @@ class TestCatalog final : public TableCatalog {
     if (lock.Mode() == before) return S_OK;
     HRESULT result = lock.Apply(waitForLocks) ? S_OK : kErrLockConflict;
     if (Datafile* table = FindOpen(name); table && result == S_OK) {
-      result = kind == LockKind::kRead ? table->RefreshForReading() : table->Refresh();
+      result = Guarded(
+          [&] { return kind == LockKind::kRead ? table->RefreshForReading() : table->Refresh(); });
     }
     if (FAILED(result)) {
       --lock.counts[kind];
