@@ -2,6 +2,7 @@
 
 #include "sql/walk.h"
 #include "storage/query/input.h"
+#include "storage/query/refusal.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -94,12 +95,12 @@ HRESULT SqlSubqueryCommand::StoreRows() {
     return S_OK;
   }
   if (auto* scalar = m_node.As<SqlNodeScalarSubquery>()) {
-    return scalar->SetResult(fetched == S_OK ? value : Variant::Null()) ? S_OK : kErrInvalidSql;
+    return scalar->SetResult(fetched == S_OK ? value : Variant::Null()) ? S_OK : Refuse(m_node);
   }
   auto& list = *m_node.As<SqlNodeValues>();
   list.BeginResult();
   for (; fetched == S_OK; fetched = m_select.NextRow()) {
-    if (!list.AppendVariant(value)) return kErrInvalidSql;
+    if (!list.AppendVariant(value)) return Refuse(m_node);
   }
   return FAILED(fetched) ? fetched : S_OK;
 }

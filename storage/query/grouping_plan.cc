@@ -64,7 +64,7 @@ HRESULT PrepareHaving(const FieldSet& fields, SqlSelectStatement& statement, Gro
     node = std::make_unique<SqlNodeColumn>(SqlLabelOf(*call));
     return false;
   });
-  if (having.Resolve() != SqlStatus::kOk) return ReportError(kErrInvalidSql);
+  if (having.Resolve() != SqlStatus::kOk) return RefuseTypes(having);
 
   SqlColumnRefs& references = *having.columnRefs;
   const SqlSelectLabels labels(*statement.selectList, Aliases::kIgnored);

@@ -260,9 +260,12 @@ TEST_F(CartovaultTest, FailuresLeaveRecordsAndBindingsAlone) {
 
 TEST_F(CartovaultTest, OnlyTheComparisonWhoseTypesDoNotFitIsNamed) {
   Run(L"CREATE TABLE T (N INTEGER, S VARCHAR(9))");
+  Run(L"INSERT INTO T (S) VALUES ('a')");
   for (const auto& [sql, named] :
        {std::pair(L"SELECT * FROM T WHERE N > 1 AND NOT (S = 'a' OR N = 'x')", L"[N = 'x']"),
         {L"SELECT N FROM T GROUP BY N HAVING N > 1 AND N = 'x'", L"[N = 'x']"},
+        {L"SELECT N FROM T GROUP BY N HAVING N > 1 AND 1 = 'x'", L"[1 = 'x']"},
+        {L"SELECT * FROM T WHERE N > 1 AND 1 = (SELECT S FROM T)", L"[(SELECT  S FROM  T)]"},
         {L"DELETE FROM T WHERE N > 1 AND N = 'x'", L"[N = 'x']"},
         {L"UPDATE T SET N = S + 1 WHERE N > 1", L"[( S + 1)]"}}) {
     TakeErrors();
