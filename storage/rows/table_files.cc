@@ -189,7 +189,12 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
       m_files.push_back(std::move(file));
       TellWhetherTorn(i);
     }
-    if (!m_files[i]->Open(Main().GetMode())) return OpenFailure(*m_files[i]);
+    if (!m_files[i]->Open(Main().GetMode())) {
+      const HRESULT result = OpenFailure(*m_files[i]);
+      // The field may have come back in another case. The next attempt looks for that name.
+      m_files.resize(i);
+      return result;
+    }
   }
   m_files.resize(1 + fields.size());
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
