@@ -15,6 +15,9 @@ class RowBudget {
   explicit RowBudget(const Datafile& table) : m_table(table) {}
 
   HRESULT Take(const FieldValues& row) {
+    // An archive of a few kilobytes can hold so much without any trick. Below that, no table
+    // depends on what a file system says of its holes.
+    constexpr int64_t kAlwaysTaken = 1 << 20;
     // A record can have two ids after a power cut, and a GUID has 16 bytes there and 38 characters
     // here. These tables hold no long runs of zeros.
     constexpr int64_t kMostGrowth = 2 * 3;
@@ -22,6 +25,7 @@ class RowBudget {
       const Variant& value = row[i].value;
       m_size += 1 + value.Text().size() + value.Bytes().size();  // Null takes memory, too.
     }
+    if (m_size <= kAlwaysTaken) return S_OK;
     // Only now is the table surely open.
     if (m_bytesOnDisk == 0) m_bytesOnDisk = m_table.CountBytesOutsideHoles();
     return m_size / kMostGrowth <= m_bytesOnDisk ? S_OK : ReportError(E_FAIL, m_table.GetName());

@@ -2,12 +2,15 @@
 // an account on the same machine.
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
 
+#include "catalog/tables/catalog.h"
+#include "catalog/tables/table_use.h"
 #include "platform/file_sharing.h"
 #include "platform/unicode.h"
 #include "storage/indexes/definitions.h"
@@ -149,6 +152,41 @@ TEST_F(StrangersTest, NobodyListsOneItemForManyIds) {
   fs::resize_file(items, uintmax_t{1} << 35);
   Reopen();
   expectRefusal();
+}
+
+// As in the system tables that are read whole, such as the list of tables.
+TEST_F(StrangersTest, NobodyReadsOneSystemRecordForManyIds) {
+  Run(L"CREATE TABLE T (ID OBJECTID, S VARCHAR(30000))");
+  Run(L"INSERT INTO T (S) VALUES ('" + std::wstring(30000, L'x') + L"')");
+  for (int i = 0; i < 39; ++i) Run(L"INSERT INTO T (S) VALUES ('y')");
+  const auto readAll = [&] {
+    tabrinx::Catalog catalog{tabrinx::Path(m_folder.Wide("test.kvt"))};
+    EXPECT_EQ(catalog.Open(), tabrinx::S_OK);
+    tabrinx::TableUse table(&catalog, u"T", tabrinx::OpenMode::kReadOnly);
+    EXPECT_EQ(table.Begin(), tabrinx::S_OK);
+    return table.ForEachRow(2, [](const tabrinx::FieldValues&) { return tabrinx::S_OK; });
+  };
+  EXPECT_EQ(readAll(), tabrinx::S_OK);
+  RepeatRecord(RowFile(), 1, 40);
+  EXPECT_EQ(readAll(), tabrinx::E_FAIL);
+}
+
+// Each row that describes a keyword could take all of its parameters.
+TEST_F(StrangersTest, AKeywordWithHundredsOfRowsTakesLittleMemory) {
+  const std::wstring start =
+      L"INSERT INTO KVT_DBTune (Keyword, ParameterName, ConfigString) VALUES ";
+  for (int i = 0; i < 250; ++i) {
+    Run(start + L"('MINE', 'UI_TEXT', '')");
+    Run(start + L"('MINE', 'P', '" + std::wstring(2000, L'x') + L"')");
+  }
+  const auto getPeak = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+  };
+  const long before = getPeak();
+  Run(L"CREATE TABLE T (A INTEGER)");
+  EXPECT_LT(getPeak() - before, 100'000);  // Kilobytes.
 }
 
 TEST_F(StrangersTest, AReaderCannotHangTheOwner) {

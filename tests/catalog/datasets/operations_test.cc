@@ -305,6 +305,21 @@ TEST_F(DatasetsTest, PathThatCannotBeStoredIsRefusedBeforehand) {
   EXPECT_THAT(Notes(), IsEmpty());
 }
 
+TEST_F(DatasetsTest, AMemberThatIsNamedTwiceIsLoadedOnce) {
+  CatalogItem dataset;
+  ASSERT_EQ(m_catalog.GetItems().FindItemByPath(u"\\Net", kItemTypeFeatureDataset, &dataset), S_OK);
+  std::vector<CatalogItem> members;
+  ASSERT_EQ(FindMembers(m_catalog, dataset, &members), S_OK);
+  CatalogRelationship relationship;
+  relationship.type = kRelationDatasetInFeatureDataset;
+  relationship.originId = dataset.uuid;
+  relationship.destId = members.at(0).uuid;
+  ASSERT_EQ(m_catalog.GetRelationships().InsertRelationship(relationship), S_OK);
+  std::vector<CatalogItem> found;
+  ASSERT_EQ(FindMembers(m_catalog, dataset, &found), S_OK);
+  EXPECT_THAT(found, SizeIs(members.size()));
+}
+
 TEST_F(DatasetsTest, FeatureDatasetGoesWithAllItsMembersOrNone) {
   DatafilePtr theirs = Open(m_other, u"Rails");
   EXPECT_EQ(m_catalog.DeleteFeatureDataset(u"\\Net"), kErrSchemaLockConflict);
