@@ -118,8 +118,11 @@ std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file,
   File note(PathFor(file));
   std::vector<uint8_t> bytes;
   if (!note.OpenUnnoticed() || !ReadNote(note, &bytes)) {
-    const bool isThere = note.GetErrorCode() != kFileNotFound;
-    if (isThere && result) *result = ReportFileError(note.GetErrorCode(), note.GetName());
+    const int32_t error = note.GetErrorCode();
+    // Who may not read it would never get at the rows. It is nobody else's for a moment when it is
+    // new, and for good if its maker dies then or is not in the group of the table's files.
+    const bool mayTell = error != kFileNotFound && error != kFileAccessDenied;
+    if (mayTell && result) *result = ReportFileError(error, note.GetName());
     return std::nullopt;
   }
   Contents contents = Decode(bytes);

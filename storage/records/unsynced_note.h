@@ -35,7 +35,8 @@ class UnsyncedNote {
   static Path PathFor(const Path& file);
   // The sizes of the files at a moment when they were on the disk, if the note of `file` tells of a
   // power cut. Writes nothing. Of a note that is there and cannot be read, nobody knows what it
-  // tells, so `result` gets that failure, and the files had better not be used.
+  // tells, so `result` gets that failure, and the files had better not be used. One that this user
+  // may not read counts as none.
   static std::optional<std::vector<int64_t>> FindPowerCut(const Path& file,
                                                           HRESULT* result = nullptr);
   // Deletes the note unless it is in use or still tells of something. For the last one who leaves

@@ -81,6 +81,15 @@ TEST_F(UnsyncedNoteTest, ANewNoteHasTheRightsOfTheRowFileWhoeverHoldsThat) {
   EXPECT_EQ(std::filesystem::status(m_folder.Narrow("a1.unsynced")).permissions(), kRights);
 }
 
+// A writer who is killed amid making the note leaves one that only he may read.
+TEST_F(UnsyncedNoteTest, ANoteThatMayNotBeReadKeepsNobodyFromTheRows) {
+  // A link is refused to everybody, root included.
+  std::filesystem::create_symlink("a1.kvttable", m_folder.Narrow("a1.unsynced"));
+  HRESULT result = S_OK;
+  EXPECT_EQ(UnsyncedNote::FindPowerCut(m_path, &result), std::nullopt);
+  EXPECT_EQ(result, S_OK);
+}
+
 // Whoever keeps a table open for a day would else make the rows of that day's writers look recent.
 TEST_F(UnsyncedNoteTest, WhoLeavesRaisesTheSizesUnlessTheyAreForgotten) {
   const auto sizesAfterLeaving = [&](int64_t syncedSize, bool areForgotten) {
