@@ -1,6 +1,7 @@
 #include "storage/indexes/definitions.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
@@ -166,8 +167,9 @@ std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
   const Path path(MakeIndexDefinitionPath(tableFile));
   if (path.Exists()) return path.Text();
   DirectoryCursor cursor(path.GetDirectory());
-  // Who takes that for a table without indexes writes rows that the indexes lack.
-  if (!cursor.IsListed()) throw ReportError(kErrFileIo, path.GetDirectory());
+  // Who takes that for a table without indexes writes rows that the indexes lack. But where nobody
+  // may list the folder, the rows can still be read.
+  if (!cursor.IsListed() && errno != EACCES) throw ReportError(kErrFileIo, path.GetDirectory());
   while (cursor.Next()) {
     if (EqualsNoCase(cursor.GetFileName(), path.GetFileName())) return cursor.GetFullPath();
   }

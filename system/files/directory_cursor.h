@@ -24,7 +24,7 @@ class DirectoryCursor {
 
   // A folder that cannot be listed has no entries.
   void Open(std::u16string_view directory, std::u16string_view pattern = u"*.*");
-  // Tells that apart from a folder in which nothing matches.
+  // Tells that apart from a folder in which nothing matches. Just after a failure, errno says why.
   bool IsListed() const { return m_isListed; }
   bool Next();
   bool Close();

@@ -1,8 +1,11 @@
 // What fails, or lacks memory, may cost an index, but hides no row.
 
+#include <sys/fsuid.h>
+
 #include "platform/guarded.h"
 #include "schema/index_set.h"
 #include "sql/commands/select_command.h"
+#include "storage/indexes/definitions.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/storage/table_test.h"
@@ -43,6 +46,20 @@ TEST_F(IndexFaultsTest, AFolderThatCannotBeListedIsNotOneWithoutIndexes) {
   InjectFault(Fault::kNone);
   ASSERT_EQ(InsertValues(table, {Variant(2)}), S_OK);
   EXPECT_EQ(Search(OpenAsOtherUser(), u"N = 2").size(), 1u);
+}
+
+// As on a server that lets others open files whose names they know.
+TEST_F(IndexFaultsTest, AFolderThatMayNotBeListedHidesNoTableWithoutDefinitions) {
+  constexpr uid_t kNobody = 65534;
+  const std::u16string path = m_folder.Wide("t.kvtindexes");
+  std::filesystem::permissions(m_folder.Narrow(), std::filesystem::perms(0311));
+  const int user = setfsuid(kNobody);  // Root may list every folder.
+  const HRESULT result = Guarded([&] {
+    return FindIndexDefinitionFile(m_folder.Wide("t.kvttable")) == path ? S_OK : S_FALSE;
+  });
+  setfsuid(user);
+  std::filesystem::permissions(m_folder.Narrow(), std::filesystem::perms(0700));
+  EXPECT_EQ(result, S_OK);
 }
 
 TEST_F(IndexFaultsTest, AnEmptiedTableHasNoOldKeys) {
