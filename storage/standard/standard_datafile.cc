@@ -197,7 +197,8 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
   if (!m_table.MayWrite()) {
     m_lock.emplace(m_table.m_catalog, m_table.m_name, LockKind::kWrite);
     m_table.m_isFresh = false;
-    HRESULT result = m_lock->Acquire();
+    // Without the lock this scope must not flush the table, which may need another scope.
+    HRESULT result = Guarded([&] { return m_lock->Acquire(); });
     // The catalogue refreshes only the tables of its cache, and those only under the first lock.
     if (SUCCEEDED(result) && !m_table.m_isFresh) result = m_table.Refresh();
     if (FAILED(result)) {

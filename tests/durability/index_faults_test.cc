@@ -145,6 +145,17 @@ TEST_F(IndexFaultsTest, ATableFollowsOthersToAnotherGridAfterItLackedMemory) {
       });
 }
 
+TEST_F(IndexFaultsTest, AlteredFieldsWaitForMemory) {
+  Datafile& table = Create({MakeShapeField(GeometryType::kPoint)});
+  const auto alter = [&](int32_t size) {
+    table.GetSchema().GetGeometryDef().put_GridSize(0, size);
+    table.SetFieldSetDirty();
+    return table.Flush();
+  };
+  ForEachAllocation(
+      Fault::kMemoryGone, [&] { return alter(100); }, [&] { ASSERT_EQ(alter(50), S_OK); });
+}
+
 TEST_F(IndexFaultsTest, ARefusedRowThatCannotBeTakenBackIsNotHidden) {
   Datafile& table =
       Create({MakeField(u"N", qarvFieldTypeInteger), MakeShapeField(GeometryType::kMultipoint)});
