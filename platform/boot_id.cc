@@ -4,18 +4,23 @@
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
+#include <mutex>
 
 namespace tabrinx {
 
 std::string_view BootId() {
-  static const std::array<char, kBootIdSize> id = [] {
-    std::array<char, kBootIdSize> text = {};
+  static std::mutex mutex;
+  static std::array<char, kBootIdSize> id = {};
+  static bool isKnown = false;
+  const std::lock_guard lock(mutex);
+  if (!isKnown) {
     const int descriptor = open("/proc/sys/kernel/random/boot_id", O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return text;
-    if (read(descriptor, text.data(), text.size()) != std::ssize(text)) text = {};
-    close(descriptor);
-    return text;
-  }();
+    if (descriptor < 0 && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) return {};
+    if (descriptor < 0 || read(descriptor, id.data(), id.size()) != std::ssize(id)) id = {};
+    if (descriptor >= 0) close(descriptor);
+    isKnown = true;
+  }
   return {id.data(), id.size()};
 }
 

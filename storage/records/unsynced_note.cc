@@ -55,6 +55,8 @@ bool HasJustChanged(std::u16string_view path) {
 }
 
 bool ReadNote(File& file, std::vector<uint8_t>* bytes) {
+  // Without it, the note of a writer who is alive would look like one from before a restart.
+  if (BootId().empty()) return false;
   size_t size = 0;
   bytes->resize(kMaxNoteSize);
   const bool isRead = file.ReadAt(0, bytes->data(), bytes->size(), &size);
