@@ -45,11 +45,10 @@ HRESULT Catalog::EndSystemChange(Datafile& table) {
 
 // Due when all tables are closed.
 HRESULT Catalog::LeaveNotes() {
-  if (m_note.IsJoined()) {
-    // After a failure, or after the death of another process, the note stays until the next boot.
-    if (!m_unsynced.Sync()) return kErrFileIo;
-    m_note.Leave([] { return false; });
-  }
+  // Without a note, this is what an earlier wait has failed to bring to the disk. After a failure,
+  // or after the death of another process, the note stays until the next boot.
+  if (!m_unsynced.Sync()) return kErrFileIo;
+  m_note.Leave([] { return false; });
   if (!m_locks.IsOnlyUser()) return S_OK;
   for (DirectoryCursor notes(m_folder, kUnsyncedNotePattern); notes.Next();) {
     UnsyncedNote::DeleteIfSynced(Path(notes.GetFullPath()));

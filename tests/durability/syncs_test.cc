@@ -340,6 +340,37 @@ TEST_F(SyncsTest, WithoutANoteSystemTablesAreOnTheDiskAfterEachChange) {
   SetSharingPatience(kDefaultSharingPatience);
 }
 
+// The change has succeeded by then, so nobody else would make up for it.
+TEST_F(SyncsTest, WithoutANoteClosingWaitsForWhatAChangeCouldNotWaitFor) {
+  Perform({{kClose}});
+  File note(m_folder.Wide("kvt.unsynced"));
+  ASSERT_TRUE(note.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways));
+  SetSharingPatience(std::chrono::milliseconds(1));
+  int madeUpFor = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    TableUser user{Path(m_folder.Wide())};
+    ASSERT_EQ(user.Open(), S_OK);
+    HRESULT created = S_OK;
+    const std::vector<DiskCall> made = Record([&] {
+      TakeFailedSync();
+      InjectFault(Fault::kOneError, call);
+      created = user.Run({kCreateTable}, m_model);
+      calls = std::max(calls, CountedCalls());
+      InjectFault(Fault::kNone);
+      user.Run({kClose}, m_model);
+    });
+    if (FAILED(created)) continue;
+    if (TakeFailedSync()) {
+      ++madeUpFor;
+      EXPECT_THAT(FindUnsynced(made), IsEmpty()) << call;
+    }
+    ASSERT_EQ(user.Open(), S_OK);
+    ASSERT_EQ(user.GetCatalog().DeleteTable(u"Rivers"), S_OK);
+  }
+  SetSharingPatience(kDefaultSharingPatience);
+  EXPECT_GT(madeUpFor, 0);
+}
+
 // When the power fails again, nothing else would tell that the table has to be repaired.
 TEST_F(SyncsTest, ARepairIsOnTheDiskBeforeItsNote) {
   for (const std::string& note : {m_table + ".unsynced", std::string("kvt.unsynced")}) {
