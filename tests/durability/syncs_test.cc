@@ -395,6 +395,26 @@ TEST_F(SyncsTest, WhoSyncsForAKilledWriterSyncsTheFolderToo) {
   EXPECT_THAT(Describe(Perform({{kInsert, 4}, {kClose}})), testing::Contains("sync folder"));
 }
 
+TEST_F(SyncsTest, TheNoteOfAKilledWriterStaysUnlessAllFilesCouldBeListedAndSynced) {
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    Perform({{kUpdate, 3, static_cast<int32_t>(call % 2), 10}});
+    {
+      UnsyncedNote killed(Path(m_folder.Wide(m_table + ".kvttable")));
+      ASSERT_EQ(killed.Join({}), UnsyncedNote::Answer::kJoined);
+    }
+    const std::vector<DiskCall> made = Record([&] {
+      InjectFault(Fault::kOneError, call);
+      m_user.Run({kClose}, m_model);
+      calls = std::max(calls, CountedCalls());
+      InjectFault(Fault::kNone);
+    });
+    const bool hasSyncedAll = std::ranges::any_of(made, [&](const DiskCall& each) {
+      return each.kind == DiskCall::kSync && each.name == m_table + ".kvtindexes";
+    });
+    EXPECT_TRUE(hasSyncedAll || FindPowerCut()) << call;
+  }
+}
+
 TEST_F(SyncsTest, CompactingTheWorkspaceWaitsOnlyForTablesWithFreeSpace) {
   const auto compact = [&] {
     return Describe(Record([&] { EXPECT_EQ(m_user.GetCatalog().CompactDatabase(), S_OK); }));
