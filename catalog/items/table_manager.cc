@@ -99,6 +99,9 @@ HRESULT TableManager::Insert(std::span<Row> rows, InsertOptions options) {
 
 HRESULT TableManager::GetNextObjectId(int32_t* objectId) const {
   return UseTable(OpenMode::kReadOnly, [&](Datafile& table, const Positions&) {
+    // A table that cannot be read would seem to have no ids.
+    QueryContext context;
+    RETURN_IF_FAILED(table.CreateContext(context, {}));
     const int32_t last = table.GetMaxObjectID();
     return last < INT32_MAX ? StoreResult(objectId, last + 1) : kErrTableSizeExceeded;
   });

@@ -2,6 +2,8 @@
 
 #include <sys/fsuid.h>
 
+#include "catalog/datasets/extended_catalog.h"
+#include "catalog/system_names.h"
 #include "platform/guarded.h"
 #include "schema/index_set.h"
 #include "sql/commands/select_command.h"
@@ -188,6 +190,24 @@ TEST(CountTest, ATableThatCannotBeReadDoesNotCountAsEmpty) {
     ASSERT_EQ(command->AsSelect()->NextRow(), S_OK);
     EXPECT_EQ((*command->AsSelect()->GetFieldValues())[0].value.ToDouble(), 1);
   }
+}
+
+TEST(CountTest, ATableThatCannotBeReadOffersNoIdThatIsTaken) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  ASSERT_EQ(catalog.Create(), S_OK);
+  Datafile* items = nullptr;
+  ASSERT_EQ(catalog.OpenDatafile(kItemsTable, OpenMode::kReadWrite, &items), S_OK);
+  TableLockHolder lock(&catalog, kItemsTable, LockKind::kWrite);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  InjectFault(Fault::kOneError, 1);
+  EXPECT_TRUE(FAILED(items->Refresh()));
+  InjectFault(Fault::kOneError, 1);
+  CatalogItem item;
+  EXPECT_TRUE(FAILED(catalog.GetItems().ChooseIdentity(&item)));
+  InjectFault(Fault::kNone);
+  EXPECT_EQ(catalog.GetItems().ChooseIdentity(&item), S_OK);
+  EXPECT_GT(item.objectId, items->GetRowCount());
 }
 
 }  // namespace
