@@ -311,7 +311,7 @@ bool File::GetSize(int64_t* size) {
     const bool ok =
         reader.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting) &&
         reader.GetSize(size);
-    return Report(ok ? kFileOk : Exists() ? kFileAccessDenied : kFileNotFound);
+    return Report(ok ? kFileOk : reader.GetErrorCode());
   }
   struct statx status;
   if (statx(m_handle.descriptor, "", AT_EMPTY_PATH, STATX_SIZE, &status) != 0) {

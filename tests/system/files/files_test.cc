@@ -128,6 +128,9 @@ TEST_F(FileTest, ReadsWritesAndSeeks) {
   EXPECT_TRUE(file.GetSize(&size));
   EXPECT_EQ(size, 6);
   EXPECT_FALSE(file.IsOpen());
+  File below(m_folder.Wide("none/below"));
+  EXPECT_FALSE(below.GetSize(&size));
+  EXPECT_EQ(below.GetErrorCode(), kFilePathNotFound);
 }
 
 // After a power cut, records are read before anybody asks whether their pages were lost.
