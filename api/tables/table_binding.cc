@@ -98,7 +98,7 @@ HRESULT TableBinding::IsEditable(bool* isEditable) {
 
 HRESULT TableBinding::CheckWritable(const RowBuffer* row) {
   bool isEditable = false;
-  IsEditable(&isEditable);
+  RETURN_IF_FAILED(IsEditable(&isEditable));
   if (!isEditable) return kErrNoPermission;
   if (row == nullptr) return E_UNEXPECTED;
   if (row->fields == m_datafile->GetSchema().fields || row->table == m_identity) return S_OK;

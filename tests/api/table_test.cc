@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <cstring>
 
 #include "tests/api/sample_datasets.h"
@@ -359,6 +361,19 @@ TEST_F(TableTest, AFullOrMissingTemporaryFolderIsNamed) {
   expectNamed(L"cannot find the path specified. [" + folder + L"/missing/QARVsort_");
   setenv("TMPDIR", before.c_str(), 1);
   EXPECT_EQ(m_table.LoadOnlyMode(false), kOk);
+}
+
+TEST_F(TableTest, ALackOfDescriptorsIsNoLackOfPermission) {
+  Make(L"A INTEGER");
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit none = {0, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const int result = m_table.Insert(m_row);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_LT(result, 0);
+  EXPECT_NE(result, kNoPermission);
+  EXPECT_EQ(m_table.Insert(m_row), kOk);
 }
 
 TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {
