@@ -34,10 +34,15 @@ HRESULT SqlCreateTableCommand::Execute() {
   }
   RETURN_IF_FAILED(ValidateFieldSet(fields));
   RETURN_IF_FAILED(ValidateDefaultValues(*fields));
-  // The catalogue would put a new delta companion in the place of the old one and its rows.
   const std::u16string& name = m_statement.table->tableName;
-  if (TableEntry entry; IsDeltaTableName(name) && m_catalog->LookUpTable(name, &entry) == S_OK) {
-    return ReportError(kErrTableExists, name);
+  if (IsDeltaTableName(name)) {
+    TableEntry entry;
+    // The catalogue would put a new delta companion in the place of the old one and its rows.
+    if (m_catalog->LookUpTable(name, &entry) == S_OK) return ReportError(kErrTableExists, name);
+    const std::u16string owner = name.substr(kDeltaTablePrefix.size());
+    const bool hasOwner =
+        !IsDeltaTableName(owner) && m_catalog->LookUpTable(owner, &entry) != S_FALSE;
+    if (!hasOwner) return ReportError(kErrTableNameInvalid, name);
   }
   auto* datasets = dynamic_cast<ExtendedCatalog*>(m_catalog);
   if (datasets == nullptr) return m_catalog->CreateTable(name, fields);

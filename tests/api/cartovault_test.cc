@@ -100,6 +100,12 @@ TEST_F(CartovaultTest, NoStatementPutsATableOutOfReach) {
   Run(L"CREATE TABLE Delta_T (A INTEGER)");
   Run(L"INSERT INTO Delta_T VALUES (7)");
   EXPECT_EQ(Execute(m_vault, L"CREATE TABLE Delta_T (A INTEGER)"), kTableExists);
+  TakeErrors();
+  for (const wchar_t* name : {L"Delta_None", L"Delta_Delta_T"}) {
+    EXPECT_EQ(Execute(m_vault, std::wstring(L"CREATE TABLE ") + name + L" (A INTEGER)"),
+              kTableNameInvalid);
+    EXPECT_THAT(TakeErrors(), HasSubstr(name));
+  }
   EXPECT_LT(Execute(m_vault, L"CREATE TABLE \"_KVT\" (A INTEGER)"), 0);
   EXPECT_LT(
       Execute(m_vault, std::wstring(L"CREATE TABLE \"x") + wchar_t{0xD800} + L"\" (A INTEGER)"), 0);
