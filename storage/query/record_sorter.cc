@@ -14,6 +14,7 @@
 #include "sql/select_labels.h"
 #include "sql/statements.h"
 #include "storage/query/input.h"
+#include "storage/query/refusal.h"
 #include "storage/query/row_cursor.h"
 #include "storage/rows/value_codec.h"
 #include "system/objects/error_manager.h"
@@ -88,7 +89,7 @@ HRESULT RecordSorter::BuildSortKeys(const FieldSet& fields, const SqlSelectState
   for (const auto& item : statement.orderBy->sortSpecifications) {
     const auto* column = item->expression->As<SqlNodeColumn>();
     std::optional<SortOrder> order = SortOrder::Of(*item);
-    if (column == nullptr || !order) return ReportError(kErrInvalidSql);
+    if (column == nullptr || !order) return Refuse(*item);
 
     const int32_t field = FindSortField(fields, list, labels, *column);
     if (field == kNoField) return ReportError(kErrFieldNotFound, column->columnName);

@@ -90,6 +90,9 @@ TEST_F(SelectTest, NamesWhatIsMissingAndNothingElse) {
     expectNamed(sql, kErrTableNotFound);
   }
   expectNamed("DROP INDEX u.z", kErrIndexNotFound);
+  VymErrorManager::Global().ClearErrors();
+  EXPECT_EQ(Query("SELECT * FROM u ORDER BY k + 1"), kInvalid);
+  EXPECT_THAT(FirstError(), HasSubstr("k + 1"));
 }
 
 TEST_F(SelectTest, DescribesItsResult) {
