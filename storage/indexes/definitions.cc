@@ -74,6 +74,19 @@ HRESULT SyncName(std::u16string_view path) {
   return S_OK;
 }
 
+// Who takes a file for missing because the folder cannot be searched writes rows that an index
+// lacks.
+std::u16string FindInAnyCase(const Path& path) {
+  if (path.Exists()) return path.Text();
+  DirectoryCursor cursor(path.GetDirectory());
+  // Where nobody may list the folder, the rows can still be read.
+  if (!cursor.IsListed() && errno != EACCES) throw ReportError(kErrFileIo, path.GetDirectory());
+  while (cursor.Next()) {
+    if (EqualsNoCase(cursor.GetFileName(), path.GetFileName())) return cursor.GetFullPath();
+  }
+  return path.Text();
+}
+
 }  // namespace
 
 KeyText::KeyText(std::u16string_view text) : fieldName(text) {
@@ -155,7 +168,7 @@ std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
 std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
                                            const IndexDefinition& definition) {
   std::vector<std::u16string> paths = MakeIndexPaths(tableFile, definition);
-  for (std::u16string& path : paths) path = FindFileIgnoringCase(Path(path)).Text();
+  for (std::u16string& path : paths) path = FindInAnyCase(Path(path));
   return paths;
 }
 
@@ -164,16 +177,7 @@ std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile) {
 }
 
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile) {
-  const Path path(MakeIndexDefinitionPath(tableFile));
-  if (path.Exists()) return path.Text();
-  DirectoryCursor cursor(path.GetDirectory());
-  // Who takes that for a table without indexes writes rows that the indexes lack. But where nobody
-  // may list the folder, the rows can still be read.
-  if (!cursor.IsListed() && errno != EACCES) throw ReportError(kErrFileIo, path.GetDirectory());
-  while (cursor.Next()) {
-    if (EqualsNoCase(cursor.GetFileName(), path.GetFileName())) return cursor.GetFullPath();
-  }
-  return path.Text();
+  return FindInAnyCase(Path(MakeIndexDefinitionPath(tableFile)));
 }
 
 }  // namespace tabrinx

@@ -80,10 +80,10 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
 // MakeIndexPaths, but a file whose name differs only in case is preferred to one that is not there.
+// Throws an HRESULT when the folder cannot be searched for it.
 std::vector<std::u16string> FindIndexFiles(std::u16string_view tableFile,
                                            const IndexDefinition& definition);
-// The file with the definitions of a table's indexes. One whose name differs only in case is
-// preferred to one that is not there. Throws an HRESULT when the folder cannot be searched for it.
+// The file with the definitions of a table's indexes, found in the same way.
 std::u16string FindIndexDefinitionFile(std::u16string_view tableFile);
 // The name that a new file of index definitions gets.
 std::u16string MakeIndexDefinitionPath(std::u16string_view tableFile);

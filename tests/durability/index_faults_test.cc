@@ -8,6 +8,7 @@
 #include "schema/index_set.h"
 #include "sql/commands/select_command.h"
 #include "storage/indexes/definitions.h"
+#include "system/text/text_format.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/storage/table_test.h"
@@ -62,6 +63,23 @@ TEST_F(IndexFaultsTest, AFolderThatMayNotBeListedHidesNoTableWithoutDefinitions)
   setfsuid(user);
   std::filesystem::permissions(m_folder.Narrow(), std::filesystem::perms(0700));
   EXPECT_EQ(result, S_OK);
+}
+
+// A second one would be kept up in its place, while those who have found the first go on with that.
+TEST_F(IndexFaultsTest, AnIndexOfAnotherCaseIsNotTakenForMissing) {
+  ASSERT_EQ(CreateIndexOn(Create({MakeField(u"N", qarvFieldTypeInteger)}), u"ByN", {u"N"}), S_OK);
+  m_catalog.ReleaseDatafile(kName);
+  std::filesystem::rename(m_folder.Narrow("t.ByN.atx"), m_folder.Narrow("T.BYN.ATX"));
+  Datafile& reader = OpenAsOtherUser();
+  for (int32_t call = 1; call <= 8; ++call) {
+    m_catalog.ReleaseDatafile(kName);
+    Datafile& table = Reopen();
+    InjectFault(Fault::kBriefShortage, call);
+    Guarded([&] { return InsertValues(table, {Variant(0)}); });
+    InjectFault(Fault::kNone);
+    ASSERT_EQ(InsertValues(table, {Variant(call)}), S_OK);
+    EXPECT_EQ(Search(reader, FormatText(u"N = %d", call)).size(), 1u) << call;
+  }
 }
 
 TEST_F(IndexFaultsTest, AnEmptiedTableHasNoOldKeys) {
