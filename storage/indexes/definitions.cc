@@ -1,7 +1,6 @@
 #include "storage/indexes/definitions.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "platform/little_endian.h"
 #include "system/files/directory_cursor.h"
@@ -77,14 +76,9 @@ HRESULT SyncName(std::u16string_view path) {
 // Who takes a file for missing because the folder cannot be searched writes rows that an index
 // lacks.
 std::u16string FindInAnyCase(const Path& path) {
-  if (path.Exists()) return path.Text();
-  DirectoryCursor cursor(path.GetDirectory());
-  // Where nobody may list the folder, the rows can still be read.
-  if (!cursor.IsListed() && errno != EACCES) throw ReportError(kErrFileIo, path.GetDirectory());
-  while (cursor.Next()) {
-    if (EqualsNoCase(cursor.GetFileName(), path.GetFileName())) return cursor.GetFullPath();
-  }
-  return path.Text();
+  const std::optional<Path> found = SearchFileIgnoringCase(path);
+  if (!found) throw ReportError(kErrFileIo, path.GetDirectory());
+  return found->Text();
 }
 
 }  // namespace

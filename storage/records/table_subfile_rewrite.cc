@@ -13,6 +13,7 @@
 
 #include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
+#include "system/files/directory_cursor.h"
 
 namespace tabrinx {
 
@@ -82,7 +83,10 @@ bool TableSubfile::FinishSwap() {
   if (!m_swapIsUnfinished) return true;
   if (!SyncFolder()) return false;
   if (m_offsetsAreAside) {
-    const bool isRenamed = File::Replace(SideOffsetFilePath(), OffsetFilePath());
+    // Whoever has the old file open would go on with it if the new one got a name of another case.
+    const std::optional<Path> old = SearchFileIgnoringCase(RowOffsetIndex::PathFor(m_path));
+    if (!old) return Fail(kFileOtherError);
+    const bool isRenamed = File::Replace(SideOffsetFilePath(), *old);
     if (!isRenamed && File::MapLastError() != kFileNotFound) return Fail(File::MapLastError());
     if (!SyncFolder()) return false;
   }

@@ -120,13 +120,17 @@ bool VisitNativeFileNames(std::u16string_view directory,
   return VisitEntries(directory, [&](DIR*, const dirent& entry) { visit(entry.d_name); });
 }
 
-Path FindFileIgnoringCase(const Path& path) {
+std::optional<Path> SearchFileIgnoringCase(const Path& path) {
   if (path.Exists()) return path;
   const std::u16string name = path.GetFileName();
-  for (DirectoryCursor cursor(path.GetDirectory()); cursor.Next();) {
+  DirectoryCursor cursor(path.GetDirectory());
+  if (!cursor.IsListed() && errno != EACCES) return std::nullopt;
+  while (cursor.Next()) {
     if (EqualsNoCase(cursor.GetFileName(), name)) return Path(cursor.GetFullPath());
   }
   return path;
 }
+
+Path FindFileIgnoringCase(const Path& path) { return SearchFileIgnoringCase(path).value_or(path); }
 
 }  // namespace tabrinx

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -61,5 +62,9 @@ bool VisitNativeFileNames(std::u16string_view directory,
 // `path` when it exists; else an entry of its folder whose name differs only in case, as in folders
 // that were copied from a system that ignores case; else `path`.
 Path FindFileIgnoringCase(const Path& path);
+// The same, but nothing when the folder cannot be listed just now. For those who would take the
+// file for missing then, and make another beside it. Where this user may never list it, `path` will
+// do.
+std::optional<Path> SearchFileIgnoringCase(const Path& path);
 
 }  // namespace tabrinx

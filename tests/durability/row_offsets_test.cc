@@ -63,5 +63,25 @@ TEST(RowOffsetsTest, ABitmapThatCannotBeReadAfterAPowerCutIsNotTakenForLost) {
   }
 }
 
+// Whoever has the old file open under that name would go on with it, and miss all new rows.
+TEST(RowOffsetsTest, ANewFileLiesBesideNoOldOneOfAnotherCase) {
+  const Bytes record(10, 'r');
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    const ScratchFolder folder;
+    const std::string file = folder.Narrow("a1.kvttablx");
+    TableSubfile table(folder.Wide("a1.kvttable"));
+    ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(1, record) && table.Sync());
+    table.Close();
+    std::filesystem::rename(file, folder.Narrow("A1.KVTTABLX"));
+    ASSERT_TRUE(table.Open(eReadWrite));
+    InjectFault(Fault::kOneError, call);
+    table.Reset({});
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    EXPECT_FALSE(std::filesystem::exists(file)) << call;
+  }
+}
+
 }  // namespace
 }  // namespace tabrinx
