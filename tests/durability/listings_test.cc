@@ -7,6 +7,9 @@
 #include <fstream>
 
 #include "catalog/datasets/extended_catalog.h"
+#include "catalog/system_names.h"
+#include "catalog/tables/datafile_ptr.h"
+#include "catalog/tables/system_catalog_writer.h"
 #include "system/files/directory_cursor.h"
 #include "system/result_codes.h"
 #include "tests/durability/system_faults.h"
@@ -83,6 +86,30 @@ TEST_F(ListingsTest, ADeletedTableThatHasItsRowFileAgainStays) {
   }
   EXPECT_EQ(m_catalog.DeleteTable(u"Restored"), S_OK);
   EXPECT_EQ(m_catalog.LookUpTable(u"Restored", &entry), S_FALSE);
+}
+
+// A list from elsewhere may name one table thousands of times.
+TEST_F(ListingsTest, ATableIsCompactedOnceHoweverOftenItIsListed) {
+  const auto countCalls = [&] {
+    InjectFault(Fault::kOneError, INT64_MAX);
+    EXPECT_EQ(m_catalog.CompactDatabase(), S_OK);
+    const int64_t calls = CountedCalls();
+    InjectFault(Fault::kNone);
+    return calls;
+  };
+  ASSERT_EQ(m_catalog.CreateTableWithoutItem(u"One", m_fields), S_OK);
+  countCalls();
+  const int64_t calls = countCalls();
+  {
+    DatafilePtr list;
+    ASSERT_EQ(OpenDatafile(&m_catalog, kSystemCatalogTable, OpenMode::kReadOnly, &list), S_OK);
+    SystemCatalogWriter writer(&m_catalog, list.get());
+    ASSERT_EQ(writer.Begin(), S_OK);
+    for (int32_t id = 100; id < 400; ++id) {
+      ASSERT_EQ(writer.Insert(id, id % 2 == 0 ? u"One" : u"ONE", DatafileFormat::kStandard), S_OK);
+    }
+  }
+  EXPECT_LT(countCalls(), 2 * calls);
 }
 
 }  // namespace
