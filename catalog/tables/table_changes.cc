@@ -37,9 +37,11 @@ HRESULT WhileClosed(Datafile* table, Remove remove) {
 }
 
 bool HoldsNoRowsForCertain(const Path& path) {
-  // Its creator did not get as far as the first record, so it would not open.
+  File file(path);
   int64_t size = 0;
-  if (File(path).GetSize(&size) && size <= FileHeader::kSize) return true;
+  const bool isRead = file.GetSize(&size);
+  // Its creator may not have got as far as the first record, and then it would not open.
+  if (isRead ? size <= FileHeader::kSize : file.GetErrorCode() == kFileNotFound) return true;
   TableSubfile rowFile(path);
   if (rowFile.Open(eReadOnly)) return rowFile.GetMaxObjectID() == 0 && rowFile.GetRowCount() == 0;
   // After a power cut the new files need not fit together, but none of them has ever counted a row.
@@ -119,15 +121,10 @@ HRESULT Catalog::CreateListedTable(std::u16string_view name, IFields* fields,
 // Files that no row speaks of can also be a table that a damaged list has lost. S_FALSE when a new
 // table may take their place.
 HRESULT Catalog::MayHoldRows(int32_t tableId) {
-  Path path = TableFilePath(tableId, /*isDelta=*/false);
-  if (!path.Exists()) {
-    // Its name may differ in case, which the pattern ignores.
-    DirectoryCursor rowFiles(m_folder, path.GetFileName());
-    if (!rowFiles.IsListed()) return ReportError(kErrFileIo, m_folder.Text());
-    if (!rowFiles.Next()) return S_FALSE;
-    path = Path(rowFiles.GetFullPath());
-  }
-  return HoldsNoRowsForCertain(path) ? S_FALSE : S_OK;
+  const std::optional<Path> path =
+      SearchFileIgnoringCase(TableFilePath(tableId, /*isDelta=*/false));
+  if (!path) return ReportError(kErrFileIo, m_folder.Text());
+  return HoldsNoRowsForCertain(*path) ? S_FALSE : S_OK;
 }
 
 // Replaces an earlier companion of the same table.
