@@ -121,8 +121,8 @@ std::optional<std::vector<int64_t>> UnsyncedNote::FindPowerCut(const Path& file,
   std::vector<uint8_t> bytes;
   if (!note.OpenUnnoticed() || !ReadNote(note, &bytes)) {
     const int32_t error = note.GetErrorCode();
-    // Who may not read it would never get at the rows. It is nobody else's for a moment when it is
-    // new, and for good if its maker dies then or is not in the group of the table's files.
+    // Who may not read the note would never get at the rows. For a moment a new one is its maker's
+    // alone, and it stays so if he dies then or is not in the group of the table's files.
     const bool mayTell = error != kFileNotFound && error != kFileAccessDenied;
     if (mayTell && result) *result = ReportFileError(error, note.GetName());
     return std::nullopt;

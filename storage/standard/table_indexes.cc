@@ -1,6 +1,5 @@
 // StandardDatafile: its indexes, the searches through them, and what they need of the rows.
 
-#include "platform/guarded.h"
 #include "schema/fid_set.h"
 #include "sql/nodes.h"
 #include "storage/standard/delta_tracker.h"
@@ -50,7 +49,7 @@ HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
   if (on == m_loadOnlyMode) return S_OK;
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
-  const HRESULT result = Guarded([&] { return Indexes().SetLoadOnlyMode(on); });
+  const HRESULT result = Indexes().SetLoadOnlyMode(on);
   if (on && FAILED(result)) Indexes().SetLoadOnlyMode(false);
   m_loadOnlyMode = on && SUCCEEDED(result);
   if (Companion() != nullptr) Companion()->SetLoadOnlyMode(m_loadOnlyMode);
