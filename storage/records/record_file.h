@@ -82,6 +82,7 @@ class RecordFile {
   // Ends writing through the mappings, and costs nothing more when the length is right already.
   bool SetLength(int64_t length);
   bool Flush() { return m_file.Flush(); }
+  bool HasMissedSync() const { return m_file.HasMissedSync(); }
 
  private:
   // A copy of a part of the file. There are several, because a scan of a table with rewritten rows

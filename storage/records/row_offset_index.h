@@ -136,6 +136,7 @@ class RowOffsetIndex {
     m_isExpendable = false;
     return Check(m_file.Flush());
   }
+  bool HasMissedSync() const { return m_file.HasMissedSync(); }
   // Flush, if any entry has been set since the last call.
   bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
   int GetDescriptor() const { return m_file.GetDescriptor(); }

@@ -124,7 +124,7 @@ void TableSubfile::Close() {
   m_space.ForgetHeldBack();
   m_records.Close();
   m_offsets.Close();
-  m_open = m_loaded = m_hasMissedSync = false;
+  m_open = m_loaded = false;
   if (std::exchange(m_temporary, false)) {
     const int32_t error = m_lastError;
     Delete();

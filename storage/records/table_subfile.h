@@ -245,6 +245,8 @@ class TableSubfile {
   void FreeRecord(Record record);
   bool SettleRows();
   void ReleaseSpace();
+  // Whether rows can be missing on the disk although the last wait for it has succeeded.
+  bool HasMissedSync() const { return m_records.HasMissedSync() || m_offsets.HasMissedSync(); }
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;
@@ -267,8 +269,6 @@ class TableSubfile {
   // A record has been overwritten, which ordered writes have yet to wait for.
   bool m_hasOverwritten = false;
   int64_t m_syncedSize = 0;  // while m_mayBeTorn
-  // Since the files were opened, a wait for the disk has failed whose caller was not told.
-  bool m_hasMissedSync = false;
   // Nobody else can know the files yet, and no power cut need leave anything of them.
   bool m_isExpendable = false;
 

@@ -71,7 +71,7 @@ bool TableSubfile::Sync() {
   if (!m_offsets.IsOpen() && !Recover()) return false;
   if (!m_records.Flush()) return FailInDataFile();
   if (!m_offsets.Flush()) return FailInOffsetFile();
-  if (m_hasMissedSync) return Fail(kFileWriteFailed);
+  if (HasMissedSync()) return Fail(kFileWriteFailed);
   m_isExpendable = m_temporary;
   return true;
 }

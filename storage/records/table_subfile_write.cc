@@ -125,7 +125,6 @@ bool TableSubfile::ReplaceTableHeader(std::span<const uint8_t> data) {
     if (m_isExpendable || m_records.Flush()) {
       FreeRecord(old);
     } else {
-      m_hasMissedSync = true;
       m_header.freeSpace += EndOf(old) - old.position;
     }
     return S_OK;
@@ -260,10 +259,8 @@ bool TableSubfile::SettleRows() {
 // the system tells only once of rows that it could not store, so Sync() has to tell of them again.
 void TableSubfile::ReleaseSpace() {
   const auto release = [&] {
-    if (!m_records.Flush() || !m_offsets.Flush()) m_hasMissedSync = true;
-    if (m_hasMissedSync || !MarkHeldBack()) return false;
-    if (!m_records.Flush()) m_hasMissedSync = true;
-    return !m_hasMissedSync && ListHeldBack();
+    return !HasMissedSync() && m_records.Flush() && m_offsets.Flush() && MarkHeldBack() &&
+           m_records.Flush() && ListHeldBack();
   };
   if (!release()) m_space.ForgetHeldBack();
 }

@@ -164,6 +164,7 @@ File& File::operator=(File&& other) noexcept {
   m_handle = std::exchange(other.m_handle, {});
   m_error = other.m_error;
   m_deleteOnClose = other.m_deleteOnClose;
+  m_hasMissedSync = other.m_hasMissedSync;
   return *this;
 }
 
@@ -235,6 +236,7 @@ void File::Close() {
     CloseSharedFile(m_handle);
   }
   m_handle = {};
+  m_hasMissedSync = false;
   errno = pendingError;
 }
 
@@ -352,6 +354,7 @@ bool File::Flush() {
   if (!IsOpen()) return Report(kFileNotOpen);
   if (SyncDeferral::TakesFile(m_name)) return Report(kFileOk);
   const bool ok = TEMP_FAILURE_RETRY(fdatasync(m_handle.descriptor)) == 0;
+  if (!ok) m_hasMissedSync = true;
   return Report(ok ? kFileOk : WriteErrorOf(errno));
 }
 

@@ -105,6 +105,9 @@ class File {
   bool IsWritten(int64_t offset, int64_t length) const;
   // Waits until the contents are on the disk, unless a SyncDeferral puts that off.
   bool Flush();
+  // Whether that has failed since the file was opened. The system tells only once of what it could
+  // not store, so a later Flush() can succeed without it.
+  bool HasMissedSync() const { return m_hasMissedSync; }
   // Sends the contents on their way to the disk, where they would go within half a minute anyway.
   void StartFlush() const;
 
@@ -166,6 +169,7 @@ class File {
   SharedFileHandle m_handle;
   int32_t m_error = kFileOk;
   bool m_deleteOnClose = false;
+  bool m_hasMissedSync = false;
 };
 
 // The length of an open file without its holes, which read as zeros and take no space on the disk;

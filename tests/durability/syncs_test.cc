@@ -473,6 +473,30 @@ TEST(SpaceSyncsTest, AFailureAmidChangesIsToldOnClosing) {
   EXPECT_EQ(failures, 3);
 }
 
+// The change that meets it fails, but the rows before it had succeeded.
+TEST(SpaceSyncsTest, AFailureThatAChangeWasToldOfIsToldAgainOnClosing) {
+  const std::vector<uint8_t> record(100, 'r');
+  const std::function<bool(TableSubfile&)> kChanges[] = {
+      [&](TableSubfile& table) { return table.WriteNewRecord(5000, record); },  // beyond a gap
+      [&](TableSubfile& table) { return table.ReplaceTableHeader(record); },
+      [&](TableSubfile& table) { return table.Sync(); }};
+  for (const auto& change : kChanges) {
+    bool hasMissedSync = false;
+    for (int64_t call = 1; !hasMissedSync; ++call) {
+      const ScratchFolder folder;
+      TableSubfile table(folder.Wide("a1.kvttable"));
+      ASSERT_TRUE(table.Create(eReadWrite) && table.WriteTableHeader(record) && table.Sync());
+      ASSERT_TRUE(table.WriteNewRecord(1, record));
+      TakeFailedSync();
+      InjectFault(Fault::kOneError, call);
+      EXPECT_FALSE(change(table));
+      InjectFault(Fault::kNone);
+      hasMissedSync = TakeFailedSync();
+      EXPECT_TRUE(!hasMissedSync || !table.Sync());
+    }
+  }
+}
+
 // Whoever repairs the files goes by the header, and may put rows before that end which nobody
 // syncs.
 TEST(SpaceSyncsTest, AnEndThatIsNotInTheHeaderCountsForNothing) {
