@@ -269,6 +269,17 @@ bool RowOffsetIndex::WriteHeader() {
          WriteCounts(m_file, m_blocks.GetSetCount(), m_entryCount);
 }
 
+bool RowOffsetIndex::Flush() {
+  m_isExpendable = false;
+  if (m_nameIsUnsynced && !SyncName()) return Fail(File::MapLastError());
+  return Check(m_file.Flush());
+}
+
+bool RowOffsetIndex::SyncName() {
+  m_nameIsUnsynced = !File::SyncFolder(Path(m_file.GetName()).GetDirectory());
+  return !m_nameIsUnsynced;
+}
+
 bool RowOffsetIndex::AddBlock(int32_t block) {
   BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
@@ -341,12 +352,14 @@ bool RowOffsetIndex::Rewrite(BitSet blocks, Entry changed) {
   DropCache();
   m_hiddenRows.clear();
   m_blocks = std::move(blocks);
-  m_bitmapDisplaced = m_hasUnsyncedEntries = false;
+  m_bitmapDisplaced = false;
+  m_hasUnsyncedEntries = m_nameIsUnsynced = true;
   m_storedEntryCount = m_entryCount = std::max(m_entryCount, changed.objectId);
   m_fileSize = size;
-  // Either file has every row that there is so far, so a failure here takes nothing back.
+  // Either file has every row that there is so far, so a failure here takes nothing back. The next
+  // Flush tries again.
   Guarded([&] {
-    File::SyncFolder(Path(m_file.GetName()).GetDirectory());
+    m_hasUnsyncedEntries = !SyncName();
     Check(m_file.Open(AccessFor(m_mode), m_share, FileDisposition::kOpenExisting));
     return S_OK;
   });

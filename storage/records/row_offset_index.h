@@ -132,10 +132,7 @@ class RowOffsetIndex {
   bool Reload(int32_t offsetWidth);
   // Ends a run of changes.
   bool WriteHeader();
-  bool Flush() {
-    m_isExpendable = false;
-    return Check(m_file.Flush());
-  }
+  bool Flush();
   bool HasMissedSync() const { return m_file.HasMissedSync(); }
   // Flush, if any entry has been set since the last call.
   bool SyncEntries() { return !std::exchange(m_hasUnsyncedEntries, false) || Flush(); }
@@ -156,6 +153,7 @@ class RowOffsetIndex {
   bool ReadStagedBitmap(int32_t blockCount);
   bool FindStagedBitmap(int32_t blockCount, bool endsFile);
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
+  bool SyncName();
   bool AddBlock(int32_t block);
   bool AppendBlocks(BitSet blocks, bool waits);
   bool Rewrite(BitSet blocks, Entry changed = {kNoObjectId, 0});
@@ -173,6 +171,8 @@ class RowOffsetIndex {
   bool m_isExpendable = false;
   std::set<int32_t> m_hiddenRows;
   bool m_hasUnsyncedEntries = false;
+  // After a power cut, the name could lead to the file that was there before this one.
+  bool m_nameIsUnsynced = false;
   int32_t m_lastError = kFileOk;
 
   int32_t m_offsetWidth = 0;

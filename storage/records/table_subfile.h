@@ -90,6 +90,8 @@ class TableSubfile {
   // after a Sync(), and the second after a SyncDataFile().
   bool MarkHeldBack();
   bool ListHeldBack();
+  // Whether rows can be missing on the disk although the last wait for it has succeeded.
+  bool HasMissedSync() const { return m_records.HasMissedSync() || m_offsets.HasMissedSync(); }
   // Sync() for one who has changed no row since the last one.
   bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Waits until the free-space list is on the disk, if this object has changed it. Due before the
@@ -245,8 +247,6 @@ class TableSubfile {
   void FreeRecord(Record record);
   bool SettleRows();
   void ReleaseSpace();
-  // Whether rows can be missing on the disk although the last wait for it has succeeded.
-  bool HasMissedSync() const { return m_records.HasMissedSync() || m_offsets.HasMissedSync(); }
 
   int64_t EndOf(Record record) const {
     return record.position + m_header.RecordHeaderLength() + record.length;

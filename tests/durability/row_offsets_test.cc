@@ -42,6 +42,30 @@ TEST(RowOffsetsTest, AFailureWhileTheFileIsReplacedCostsNoRow) {
   EXPECT_GT(failures, 3);
 }
 
+// A power cut would bring the old one back, which lacks all rows since.
+TEST(RowOffsetsTest, TheNameOfANewFileIsOnTheDiskWhenTheTableIs) {
+  const Bytes record(10, 'r');
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    const ScratchFolder folder;
+    TableSubfile table(folder.Wide("a1.kvttable"));
+    ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(5000, record) && table.Sync());
+    bool isSynced = false;
+    const std::vector<DiskCall> diskCalls = RecordDiskCalls([&] {
+      InjectFault(Fault::kOneError, call);
+      const bool isChanged = table.WriteNewRecord(2000, record);  // in a block before the other
+      calls = std::max(calls, CountedCalls() + (isChanged ? 0 : 1));
+      InjectFault(Fault::kNone);
+      isSynced = table.Sync();
+    });
+    bool isNameOnDisk = true;
+    for (const DiskCall& diskCall : diskCalls) {
+      if (diskCall.kind == DiskCall::kRename) isNameOnDisk = false;
+      if (diskCall.kind == DiskCall::kSyncFolder) isNameOnDisk = true;
+    }
+    EXPECT_TRUE(isNameOnDisk || !isSynced) << call;
+  }
+}
+
 // Without it, the second row would get another id. The cut comes before the highest id is stored.
 TEST(RowOffsetsTest, ABitmapThatCannotBeReadAfterAPowerCutIsNotTakenForLost) {
   constexpr int32_t kBehindAGap = 5000;
