@@ -67,8 +67,9 @@ bool TableSubfile::WriteHeaders() {
 bool TableSubfile::Sync() {
   if (!m_open) return Fail(kFileNotOpen);
   if (!WriteHeaders()) return false;
-  // A Rewrite can fail to open the new one.
-  if (!m_offsets.IsOpen() && !Recover()) return false;
+  // A Rewrite succeeds even if it can neither open the new files nor put their names on the disk.
+  if (!Recover()) return false;
+  if (m_swapIsUnfinished && !SyncFolder()) return false;
   if (!m_records.Flush()) return FailInDataFile();
   if (!m_offsets.Flush()) return FailInOffsetFile();
   if (HasMissedSync()) return Fail(kFileWriteFailed);

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "storage/records/table_subfile.h"
 #include "tests/durability/system_faults.h"
 #include "tests/support/scratch_folder.h"
@@ -42,27 +44,32 @@ TEST(RowOffsetsTest, AFailureWhileTheFileIsReplacedCostsNoRow) {
   EXPECT_GT(failures, 3);
 }
 
-// A power cut would bring the old one back, which lacks all rows since.
+// A power cut would bring the old file back, which lacks all changes since.
 TEST(RowOffsetsTest, TheNameOfANewFileIsOnTheDiskWhenTheTableIs) {
   const Bytes record(10, 'r');
-  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
-    const ScratchFolder folder;
-    TableSubfile table(folder.Wide("a1.kvttable"));
-    ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(5000, record) && table.Sync());
-    bool isSynced = false;
-    const std::vector<DiskCall> diskCalls = RecordDiskCalls([&] {
-      InjectFault(Fault::kOneError, call);
-      const bool isChanged = table.WriteNewRecord(2000, record);  // in a block before the other
-      calls = std::max(calls, CountedCalls() + (isChanged ? 0 : 1));
-      InjectFault(Fault::kNone);
-      isSynced = table.Sync();
-    });
-    bool isNameOnDisk = true;
-    for (const DiskCall& diskCall : diskCalls) {
-      if (diskCall.kind == DiskCall::kRename) isNameOnDisk = false;
-      if (diskCall.kind == DiskCall::kSyncFolder) isNameOnDisk = true;
+  const std::function<bool(TableSubfile&)> kChanges[] = {
+      [&](TableSubfile& table) { return table.WriteNewRecord(2000, record); },  // between blocks
+      [&](TableSubfile& table) { return table.Reset(); }};
+  for (const auto& change : kChanges) {
+    for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+      const ScratchFolder folder;
+      TableSubfile table(folder.Wide("a1.kvttable"));
+      ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(5000, record) && table.Sync());
+      bool isSynced = false;
+      const std::vector<DiskCall> diskCalls = RecordDiskCalls([&] {
+        InjectFault(Fault::kOneError, call);
+        const bool isChanged = change(table);
+        calls = std::max(calls, CountedCalls() + (isChanged ? 0 : 1));
+        InjectFault(Fault::kNone);
+        isSynced = table.Sync();
+      });
+      bool isNameOnDisk = true;
+      for (const DiskCall& diskCall : diskCalls) {
+        if (diskCall.kind == DiskCall::kRename) isNameOnDisk = false;
+        if (diskCall.kind == DiskCall::kSyncFolder) isNameOnDisk = true;
+      }
+      EXPECT_TRUE(isNameOnDisk || !isSynced) << call;
     }
-    EXPECT_TRUE(isNameOnDisk || !isSynced) << call;
   }
 }
 
