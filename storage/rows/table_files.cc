@@ -104,6 +104,10 @@ bool TableFiles::HoldsSpaceBack() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HoldsSpaceBack(); });
 }
 
+bool TableFiles::HasMissedSync() const {
+  return std::ranges::any_of(m_files, [](const auto& file) { return file->HasMissedSync(); });
+}
+
 HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
   for (const auto& file : m_files) {
     if (!(*file.*step)()) return ReportWriteFailure(*file);

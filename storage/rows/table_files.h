@@ -52,6 +52,7 @@ class TableFiles {
   std::vector<int64_t> ListStoredEnds() const;
   // See TableSubfile.
   bool HoldsSpaceBack() const;
+  bool HasMissedSync() const;
   HRESULT FindLostSpace();
   HRESULT MarkHeldBack();
   HRESULT ListHeldBack();

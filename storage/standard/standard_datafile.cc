@@ -78,6 +78,7 @@ void StandardDatafile::CloseFiles() {
   ++m_changeCount;
   m_isWriting = false;
   m_watch.Forget();
+  m_hasMissedSync = m_hasMissedSync || m_files.HasMissedSync();
   m_files.Close();
   const SyncDeferral deferral(m_unsynced);
   if (m_indexManager) m_indexManager->CloseIndexes();
@@ -96,6 +97,7 @@ HRESULT StandardDatafile::Close() {
       return m_files.Sync();
     });
   }
+  if (m_hasMissedSync) synced = FirstFailure(synced, ReportError(kErrFileIo, m_name));
   const HRESULT indexes = m_indexManager ? m_indexManager->CloseIndexes() : S_OK;
   HRESULT result = FirstFailure(flushed, FirstFailure(synced, indexes));
   // After a failure the note has to stay, and so it has when one has closed the files amid changes.
@@ -104,6 +106,7 @@ HRESULT StandardDatafile::Close() {
   }
   m_note = {};
   CloseFiles();
+  m_hasMissedSync = false;
   return result;
 }
 

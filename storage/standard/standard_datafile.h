@@ -242,6 +242,9 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // From the first change under a write lock until Flush.
   bool m_isWriting = false;
   bool m_changedSinceOpen = false;
+  // Files that were closed amid changes may lack rows on the disk, and those opened since do not
+  // know. Close tells of it.
+  bool m_hasMissedSync = false;
   // Refresh() has been called since BeginWriting asked for the lock.
   bool m_isFresh = false;
   bool m_fieldSetIsDirty = false;

@@ -497,6 +497,22 @@ TEST(SpaceSyncsTest, AFailureThatAChangeWasToldOfIsToldAgainOnClosing) {
   }
 }
 
+// The files are closed then, and those that are opened instead have missed nothing.
+TEST_F(SyncsTest, AFailureWhileAFieldIsChangedIsToldOnClosing) {
+  bool isTold = false;
+  for (int64_t call = 1, calls = 1; call <= calls && !isTold; ++call) {
+    ASSERT_TRUE(m_user.Perform({kUpdate, 1, static_cast<int32_t>(call), 900}, &m_model));
+    TakeFailedSync();
+    InjectFault(Fault::kOneError, call);
+    const bool isRenamed = m_user.Perform({kRenameField, !m_model.isBlobRenamed}, &m_model);
+    calls = std::max(calls, CountedCalls() + (isRenamed ? 0 : 1));
+    InjectFault(Fault::kNone);
+    const bool hasMissedSync = TakeFailedSync();
+    isTold = FAILED(m_user.Run({kClose}, m_model)) && hasMissedSync && !isRenamed;
+  }
+  EXPECT_TRUE(isTold);
+}
+
 // Whoever repairs the files goes by the header, and may put rows before that end which nobody
 // syncs.
 TEST(SpaceSyncsTest, AnEndThatIsNotInTheHeaderCountsForNothing) {
