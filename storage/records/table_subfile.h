@@ -90,8 +90,11 @@ class TableSubfile {
   // after a Sync(), and the second after a SyncDataFile().
   bool MarkHeldBack();
   bool ListHeldBack();
-  // Whether rows can be missing on the disk although the last wait for it has succeeded.
-  bool HasMissedSync() const { return m_records.HasMissedSync() || m_offsets.HasMissedSync(); }
+  // Whether rows can be missing on the disk although the last wait for it has succeeded. With
+  // ordered writes, the change that waited is the one that fails.
+  bool HasMissedSync() const {
+    return !m_ordersWrites && (m_records.HasMissedSync() || m_offsets.HasMissedSync());
+  }
   // Sync() for one who has changed no row since the last one.
   bool SyncDataFile() { return m_records.Flush() || FailInDataFile(); }
   // Waits until the free-space list is on the disk, if this object has changed it. Due before the
