@@ -259,8 +259,9 @@ bool TableSubfile::SettleRows() {
 // the system tells only once of rows that it could not store, so Sync() has to tell of them again.
 void TableSubfile::ReleaseSpace() {
   const auto release = [&] {
-    return !HasMissedSync() && m_records.Flush() && m_offsets.Flush() && MarkHeldBack() &&
-           m_records.Flush() && ListHeldBack();
+    if (HasMissedSync() || !m_records.Flush() || !m_offsets.Flush()) return false;
+    if (!MarkHeldBack()) return false;
+    return m_records.Flush() && ListHeldBack();
   };
   if (!release()) m_space.ForgetHeldBack();
 }
