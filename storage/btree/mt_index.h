@@ -53,7 +53,9 @@ class MTIndexNG {
   HRESULT BeginChanges();
   HRESULT Commit();
   // Waits until the committed changes are on the disk.
-  HRESULT Sync() { return m_pages.Sync(); }
+  HRESULT Sync() {
+    return Guarded([&] { return m_pages.Sync(); });
+  }
   // Forgets all that another process may have changed.
   void Refresh() { m_pages.Refresh(); }
   // Writes nothing, and ends load mode.

@@ -60,7 +60,7 @@ void MTPageFile::Refresh() {
 void MTPageFile::Close() {
   Refresh();
   m_file.Close();
-  m_writable = m_needsSync = false;
+  m_writable = false;
 }
 
 HRESULT MTPageFile::BeginChanges() {
@@ -84,11 +84,16 @@ HRESULT MTPageFile::Commit() {
 }
 
 HRESULT MTPageFile::Sync() {
-  return FileResult(!std::exchange(m_needsSync, false) || m_file.Flush());
+  if (!std::exchange(m_needsSync, false)) return S_OK;
+  if (m_file.IsOpen()) return FileResult(m_file.Flush());
+  const bool isSynced =
+      File::SyncContents(m_file.GetName()) || File::MapLastError() == kFileNotFound;
+  return isSynced ? S_OK : kErrFileIo;
 }
 
 HRESULT MTPageFile::Abandon() {
   Close();
+  m_needsSync = true;
   std::array<uint8_t, sizeof kUnfinished> mark;
   StoreLittleEndian<uint32_t>(mark.data(), kUnfinished);
   int64_t size = 0;

@@ -65,7 +65,8 @@ class MTPageFile {
   bool IsChanging() const { return m_changing; }
   // Writes the changed pages, then the trailer without the mark.
   HRESULT Commit();
-  // Waits until all that was written is on the disk.
+  // Waits until all that was written is on the disk, also if the file has been closed since. Else a
+  // power cut could bring back a finished file that lacks the last keys.
   HRESULT Sync();
   // Closes the file and sees to it that nobody accepts it, whatever state it is in.
   HRESULT Abandon();

@@ -93,6 +93,12 @@ HRESULT IndexManager::CloseIndexes() {
   for (IndexInfo* descriptor : m_descriptors) {
     const HRESULT result = descriptor->Close();
     if (SUCCEEDED(firstFailure)) firstFailure = result;
+    // The system tells only once of pages that it could not store. Amid changes the table stays in
+    // use, and its closing would know nothing of them.
+    if (FAILED(result) && m_table->MayWrite()) {
+      descriptor->Abandon();
+      descriptor->Close();
+    }
   }
   return firstFailure;
 }

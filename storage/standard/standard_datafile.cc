@@ -81,7 +81,7 @@ void StandardDatafile::CloseFiles() {
   m_hasMissedSync = m_hasMissedSync || m_files.HasMissedSync();
   m_files.Close();
   const SyncDeferral deferral(m_unsynced);
-  if (m_indexManager) m_indexManager->CloseIndexes();
+  if (m_indexManager && FAILED(m_indexManager->CloseIndexes())) m_hasMissedSync = true;
 }
 
 HRESULT StandardDatafile::Close() {

@@ -9,6 +9,7 @@
 #include <set>
 
 #include "catalog/datasets/extended_catalog.h"
+#include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
 #include "tests/durability/dataset_operations.h"
@@ -511,6 +512,34 @@ TEST_F(SyncsTest, AFailureWhileAFieldIsChangedIsToldOnClosing) {
     isTold = FAILED(m_user.Run({kClose}, m_model)) && hasMissedSync && !isRenamed;
   }
   EXPECT_TRUE(isTold);
+}
+
+// A power cut would bring back an index that lacks the last rows, and no note would tell of it.
+TEST_F(SyncsTest, NoFailureKeepsAnIndexOfAClosedTableFromTheDisk) {
+  for (const Step::Kind kind : {kUpdate, kRenameField, kDropIndex}) {
+    int closings = 0;
+    for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+      if (!m_model.hasExtraIndex) Perform({{kCreateIndex}});
+      Step step{kind, 1, static_cast<int32_t>(call)};
+      if (kind == kRenameField) step.key = !m_model.isBlobRenamed;
+      HRESULT closed = S_OK;
+      const std::vector<DiskCall> made = Record([&] {
+        EXPECT_TRUE(m_user.Perform({kUpdate, 3, static_cast<int32_t>(call)}, &m_model));
+        InjectFault(Fault::kOneError, call);
+        Guarded([&] { return m_user.Perform(step, &m_model) ? S_OK : S_FALSE; });
+        calls = std::max(calls, CountedCalls());
+        InjectFault(Fault::kNone);
+        closed = m_user.Run({kClose}, m_model);
+      });
+      if (FAILED(closed)) continue;
+      ++closings;
+      for (const std::string& file : FindUnsynced(made)) {
+        EXPECT_FALSE(file.ends_with(".atx") || file.ends_with(".spx"))
+            << file << ", step " << kind << ", call " << call;
+      }
+    }
+    EXPECT_GT(closings, 0);
+  }
 }
 
 // Whoever repairs the files goes by the header, and may put rows before that end which nobody
