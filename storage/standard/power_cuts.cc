@@ -46,8 +46,12 @@ HRESULT StandardDatafile::JoinNote() {
     m_files.SetOrdersWrites(false);
     // Somebody on another computer, say, has begun to write since the files were read.
     if (!std::exchange(m_mayBeTorn, true)) RETURN_IF_FAILED(ReadState());
-    RETURN_IF_FAILED(RepairContents());
-    RETURN_IF_FAILED(SyncContents());
+    HRESULT repaired = RepairContents();
+    if (SUCCEEDED(repaired)) repaired = SyncContents();
+    // Files that have missed a wait for the disk never count as synced, and no later change would
+    // get past this.
+    if (FAILED(repaired) && m_files.HasMissedSync()) OpenFiles(m_mode);
+    RETURN_IF_FAILED(repaired);
     answer = m_note.AfterRepair(files);
   }
   // On a full disk, say, where rows can still be deleted.

@@ -387,6 +387,29 @@ TEST_F(SyncsTest, ARepairIsOnTheDiskBeforeItsNote) {
   }
 }
 
+// The files that have missed a wait would be refused for as long as the table is open.
+TEST_F(SyncsTest, ARepairThatCouldNotWaitForTheDiskIsMadeAgainByTheNextChange) {
+  int failures = 0;
+  for (int64_t call = 1, calls = 1; call <= calls; ++call) {
+    Perform({{kClose}});
+    Datafile* table = nullptr;
+    ASSERT_EQ(m_user.Open(), S_OK);
+    ASSERT_EQ(m_user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
+              S_OK);
+    SaveFile(m_folder.Narrow(m_table + ".unsynced"), {'?'});
+    TakeFailedSync();
+    InjectFault(Fault::kOneError, call);
+    const HRESULT result = Guarded([&] { return m_user.Run({kUpdate, 1}, m_model); });
+    calls = std::max(calls, CountedCalls());
+    InjectFault(Fault::kNone);
+    if (!TakeFailedSync() || SUCCEEDED(result)) continue;
+    ++failures;
+    EXPECT_EQ(m_user.Run({kUpdate, 3}, m_model), S_OK) << call;
+    m_user.Run({kClose}, m_model);  // This tells of the failure once more.
+  }
+  EXPECT_GT(failures, 0);
+}
+
 // He may have died between putting a new file in the place of an old one and waiting for that.
 TEST_F(SyncsTest, WhoSyncsForAKilledWriterSyncsTheFolderToo) {
   {
