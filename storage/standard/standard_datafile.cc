@@ -291,15 +291,12 @@ HRESULT StandardDatafile::WriteHeader(const TableHeader& header) {
   return rowFile.WriteTableHeader(header.Bytes()) ? S_OK : ReportWriteFailure(rowFile);
 }
 
-// The caller puts the old sizes back after a failure, also when that is a lack of memory.
 HRESULT StandardDatafile::SaveGridSizes() {
-  return Guarded([&] {
-    TableHeader header = m_header;
-    header.PutGridSizes(m_schema.GetGeometryDef().GridSizes());
-    RETURN_IF_FAILED(WriteHeader(header));
-    m_header = std::move(header);
-    return S_OK;
-  });
+  TableHeader header = m_header;
+  header.PutGridSizes(m_schema.GetGeometryDef().GridSizes());
+  RETURN_IF_FAILED(WriteHeader(header));
+  m_header = std::move(header);
+  return S_OK;
 }
 
 HRESULT StandardDatafile::SetFieldSetDirty() {
