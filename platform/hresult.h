@@ -12,12 +12,6 @@ constexpr HRESULT MakeResult(uint32_t bits) { return static_cast<HRESULT>(bits);
 constexpr bool SUCCEEDED(HRESULT result) { return result >= 0; }
 constexpr bool FAILED(HRESULT result) { return result < 0; }
 
-// The result code of a file error number such as 2 (not found) or 32 (sharing conflict).
-// 0 stays success and a negative number is a result code already.
-constexpr HRESULT ResultFromFileError(int32_t error) {
-  return error <= 0 ? error : MakeResult(0x80070000u | (static_cast<uint32_t>(error) & 0xFFFF));
-}
-
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;
 inline constexpr HRESULT E_NOTIMPL = MakeResult(0x80004001);

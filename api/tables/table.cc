@@ -79,6 +79,9 @@ int Table::LoadOnlyMode(bool on) {
 
 int Table::GetRowCount(int& count) const {
   return UnderReadLock(m_binding, [&](const TableBinding& bound) {
+    // A table that cannot be read just now has the count 0. Making a cursor tells.
+    QueryContext context;
+    RETURN_IF_FAILED(bound.Table().CreateContext(context, {}));
     return StoreResult(&count, bound.Table().GetRowCount());
   });
 }

@@ -54,9 +54,11 @@ class TableBinding final : public SessionMember {
 template <class Read>
 int UnderReadLock(const std::unique_ptr<TableBinding>& binding, Read read) {
   return WhenSetup(binding, [&](const TableBinding& bound) {
-    const Datafile& table = bound.Table();
+    Datafile& table = bound.Table();
     TableLockHolder lock(table.GetCatalog(), table.GetName(), LockKind::kRead);
     RETURN_IF_FAILED(lock.Acquire());
+    // The lock refreshes only an open table, and an earlier failure can have closed this one.
+    if (!table.IsOpen()) RETURN_IF_FAILED(table.Open(OpenMode::kReadOnly));
     return read(bound);
   });
 }

@@ -71,6 +71,7 @@ HRESULT Catalog::OpenWorkspaceFiles() {
   const bool isWritable = locked == S_OK;
   if (isWritable) DeleteDeadLockFiles(m_folder);
   m_timestamps.Open(m_folder);
+  m_isBeyondRepair = false;
   HRESULT noteResult = S_OK;
   m_mayBeTorn = UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName, &noteResult).has_value();
   // Old indexes would hide tables.

@@ -257,6 +257,8 @@ class Catalog : public TableCatalog {
   // A power cut has left the note, and nobody has repaired the system tables yet.
   bool m_mayBeTorn = false;
   bool m_isRepairing = false;
+  // One of them could not be repaired. Changes then go on without a note.
+  bool m_isBeyondRepair = false;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
   // Shared by the compressed tables; null before the first.

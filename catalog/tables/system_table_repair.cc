@@ -21,15 +21,20 @@ namespace tabrinx {
 // Due under the write lock of any of them, before the first change.
 HRESULT Catalog::BeginSystemChange() {
   // The old note stands until all of them are repaired.
-  if (m_isRepairing) return S_OK;
-  RETURN_IF_FAILED(RepairSystemTables());
+  if (m_isRepairing || m_isBeyondRepair) return S_OK;
+  HRESULT repaired = RepairSystemTables();
   // Where there is no room for the note, deleting tables may be what makes room; see
   // EndSystemChange.
-  if (m_note.Join({}) != UnsyncedNote::Answer::kPowerCut) return S_OK;
-  // Since this catalogue was opened, somebody has begun to write on another computer, or where no
-  // boot id can be read.
-  m_mayBeTorn = true;
-  return RepairSystemTables();
+  if (repaired == S_OK && m_note.Join({}) == UnsyncedNote::Answer::kPowerCut) {
+    // Since this catalogue was opened, somebody has begun to write on another computer, or where no
+    // boot id can be read.
+    m_mayBeTorn = true;
+    repaired = RepairSystemTables();
+  }
+  // Until the next opening there is no other attempt. Locks nest, and it could meet a change that
+  // is half made.
+  m_isBeyondRepair = repaired == S_FALSE;
+  return repaired;
 }
 
 // Due before the last write lock on `table` is given back. Without a note, nothing may be left
@@ -47,7 +52,11 @@ HRESULT Catalog::EndSystemChange(Datafile& table) {
 HRESULT Catalog::LeaveNotes() {
   // Without a note, this is what an earlier wait has failed to bring to the disk. After a failure,
   // or after the death of another process, the note stays until the next boot.
-  if (!m_unsynced.Sync()) return kErrFileIo;
+  if (!m_unsynced.Sync()) {
+    // The system tells only once. The next closing, as by the destructor, would take the note away.
+    m_note = UnsyncedNote(m_folder / kMarkerFileName);
+    return kErrFileIo;
+  }
   m_note.Leave([] { return false; });
   if (!m_locks.IsOnlyUser()) return S_OK;
   for (DirectoryCursor notes(m_folder, kUnsyncedNotePattern); notes.Next();) {
@@ -56,12 +65,14 @@ HRESULT Catalog::LeaveNotes() {
   return S_OK;
 }
 
+// S_FALSE when one of them cannot be repaired. The note stays then, so no index of that one
+// answers.
 HRESULT Catalog::RepairSystemTables() {
   if (!m_mayBeTorn) return S_OK;
   m_isRepairing = true;
   const HRESULT result = Guarded([&] { return RepairAllSystemTables(); });
   m_isRepairing = false;
-  RETURN_IF_FAILED(result);
+  if (result != S_OK) return result;
   m_mayBeTorn = false;
   for (const auto& [name, entry] : m_tables) {
     if (entry.datafile) entry.datafile->SetMayBeTorn(false);
@@ -75,7 +86,8 @@ HRESULT Catalog::RepairAllSystemTables() {
   RETURN_IF_FAILED(lock.Acquire());
   HRESULT noteResult = S_OK;
   if (!UnsyncedNote::FindPowerCut(m_folder / kMarkerFileName, &noteResult)) return noteResult;
-  RETURN_IF_FAILED(RepairEachSystemTable());
+  const HRESULT repaired = RepairEachSystemTable();
+  if (repaired != S_OK) return repaired;
   if (!m_unsynced.Sync()) return kErrFileIo;
   return m_note.AfterRepair({}) == UnsyncedNote::Answer::kJoined ? S_OK : kErrFileIo;
 }
@@ -88,15 +100,22 @@ HRESULT Catalog::RepairEachSystemTable() {
   }
   std::vector<ListedTable> tables;
   RETURN_IF_FAILED(ListTables(&tables));
+  HRESULT result = S_OK;
+  bool isInUse = false;
   std::set<std::u16string> done;  // As in CompactDatabase.
   for (const auto& [name, entry] : tables) {
     const bool isOther = entry.id != kSystemCatalogId && IsBuiltinTable(name);
     if (!isOther || entry.format != DatafileFormat::kStandard) continue;
     if (!done.insert(ToLower(name)).second) continue;
     // One that is damaged beyond repair is no reason to refuse all changes.
-    if (RepairSystemTable(name) == kErrLockConflict) return kErrLockConflict;
+    const HRESULT repaired = RepairSystemTable(name);
+    if (repaired == kErrLockConflict) {
+      isInUse = true;
+    } else if (FAILED(repaired)) {
+      result = S_FALSE;
+    }
   }
-  return S_OK;
+  return result == S_OK && isInUse ? kErrLockConflict : result;
 }
 
 HRESULT Catalog::RepairSystemTable(std::u16string_view name) {

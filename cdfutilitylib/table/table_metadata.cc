@@ -223,6 +223,7 @@ HRESULT TableMetadata::Save() const {
   const std::string text = m_document.Save();
   const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
   const int32_t error = ReplaceFileContents(m_path, bytes, GetDescriptor());
+  if (error == kFileOk) SyncName(m_path);
   return ResultFromFileError(error);
 }
 

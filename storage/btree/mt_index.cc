@@ -3,7 +3,7 @@
 #include "storage/btree/change.h"
 #include "storage/btree/cursor.h"
 #include "storage/btree/load.h"
-#include "system/files/paths.h"
+#include "system/files/replace_file.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -89,14 +89,10 @@ HRESULT MTIndexNG::FinishBuild(bool mergeExisting, int model) {
   if (SUCCEEDED(result) && !File::Replace(sideFile.GetPath(), GetPath())) {
     result = ResultFromFileError(File::MapLastError());
   }
-  if (FAILED(result)) {
-    File::Delete(sideFile.GetPath());
-    // What failed in a file of the sorter is E_FAIL, and has been recorded with its name.
-    if (result != E_FAIL) ReportError(result, GetPath());
-  } else {
-    // The new file is in its place, whatever becomes of this.
-    File::SyncFolder(Path(GetPath()).GetDirectory());
-  }
+  if (SUCCEEDED(result)) return SyncName(GetPath());
+  File::Delete(sideFile.GetPath());
+  // What failed in a file of the sorter is E_FAIL, and has been recorded with its name.
+  if (result != E_FAIL) ReportError(result, GetPath());
   return result;
 }
 

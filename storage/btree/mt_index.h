@@ -75,7 +75,8 @@ class MTIndexNG {
   bool IsLoading() const { return m_loader != nullptr; }
   // Writes the collected pairs, with `mergeExisting` also those of the present file, to a new file
   // and puts that in its place. Load mode ends; after a failure the old file is as it was. The new
-  // one gets the rights of `model`, the descriptor of the table's row file.
+  // one gets the rights of `model`, the descriptor of the table's row file. S_FALSE as from
+  // SyncName.
   HRESULT FinishBuild(bool mergeExisting = false, int model = -1);
 
   // Whether Search has an answer, for keys other than mtTypeInt64.

@@ -174,6 +174,7 @@ HRESULT IndexManager::BuildIndexKeys(Descriptors descriptors, Oversize oversize)
     } else if (result == kErrGridSizeInvalid) {
       ReportError(result, u"");
     }
+    if (result == S_FALSE) m_hasUnsyncedName = true;
     if (SUCCEEDED(result)) continue;
     Discard(descriptor);
     m_buildFailed = true;

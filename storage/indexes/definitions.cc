@@ -67,12 +67,6 @@ std::u16string WithExtension(std::u16string_view tableFile, std::u16string_view 
   return path;
 }
 
-// For a file that has been replaced or deleted. That stands, whatever becomes of the sync.
-HRESULT SyncName(std::u16string_view path) {
-  File::SyncFolder(Path(path).GetDirectory());
-  return S_OK;
-}
-
 // Who takes a file for missing because the folder cannot be searched writes rows that an index
 // lacks.
 std::u16string FindInAnyCase(const Path& path) {
@@ -142,7 +136,7 @@ HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8
     return File::MapLastError() == kFileNotFound ? S_OK : ResultFromFileError(File::MapLastError());
   }
   const int32_t error = ReplaceFileContents(path, bytes, rowFile);
-  return error == kFileOk ? S_OK : ReportFileError(error, path);
+  return error == kFileOk ? SyncName(path) : ReportFileError(error, path);
 }
 
 std::vector<std::u16string> MakeIndexPaths(std::u16string_view tableFile,

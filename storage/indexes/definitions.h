@@ -68,7 +68,7 @@ std::vector<uint8_t> SerializeIndexDefinitions(std::span<const IndexDefinition> 
 // A missing file has no bytes.
 HRESULT ReadIndexDefinitionFile(std::u16string_view path, std::vector<uint8_t>* bytes);
 // Replaces the file in one step, or deletes it when there are no bytes. The new one gets the rights
-// of the row file, whose descriptor is given.
+// of the row file, whose descriptor is given. S_FALSE as from SyncName.
 HRESULT WriteIndexDefinitionFile(std::u16string_view path, std::span<const uint8_t> bytes,
                                  int rowFile);
 

@@ -82,7 +82,8 @@ class IndexInfo {
   }
 
   // A build is CreateFile, InsertRowKeys for every row, and FinishBuild; Close gives it up. A new
-  // file gets the rights of the row file.
+  // file gets the rights of the row file. S_FALSE says that a power cut could bring back the old
+  // one.
   virtual HRESULT CreateFile() { return S_OK; }
   virtual HRESULT FinishBuild(int /*rowFile*/) { return S_OK; }
 

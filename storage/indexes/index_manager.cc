@@ -9,6 +9,7 @@
 #include "platform/guarded.h"
 #include "schema/index_set.h"
 #include "storage/indexes/factory.h"
+#include "system/files/replace_file.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -72,9 +73,11 @@ HRESULT IndexManager::MarkFiles() {
   return S_OK;
 }
 
-void IndexManager::AbandonIndexes() {
-  for (IndexInfo* descriptor : m_descriptors) descriptor->Abandon();
+HRESULT IndexManager::AbandonIndexes() {
+  HRESULT result = S_OK;
+  for (IndexInfo* descriptor : m_descriptors) result = FirstFailure(result, descriptor->Abandon());
   m_allFilesMarked = false;
+  return result;
 }
 
 HRESULT IndexManager::FlushIndexes() {
@@ -100,7 +103,8 @@ HRESULT IndexManager::CloseIndexes() {
       descriptor->Close();
     }
   }
-  return firstFailure;
+  m_hasUnsyncedName = m_hasUnsyncedName && SyncName(m_definitionPath) != S_OK;
+  return m_hasUnsyncedName ? FirstFailure(firstFailure, kErrFileIo) : firstFailure;
 }
 
 HRESULT IndexManager::ReadDefinitions() {
@@ -136,8 +140,10 @@ HRESULT IndexManager::WriteDefinitions(std::span<const IndexDefinition> definiti
   std::vector<uint8_t> bytes = SerializeIndexDefinitions(definitions);
   if (!force && bytes == m_storedDefinitions) return S_OK;
   if (force || m_table->CatalogVersion() >= kFirstVersionWithDefinitionFiles) {
-    RETURN_IF_FAILED(
-        WriteIndexDefinitionFile(m_definitionPath, bytes, m_table->RowFileDescriptor()));
+    const HRESULT written =
+        WriteIndexDefinitionFile(m_definitionPath, bytes, m_table->RowFileDescriptor());
+    RETURN_IF_FAILED(written);
+    if (written == S_FALSE) m_hasUnsyncedName = true;
   }
   m_storedDefinitions = std::move(bytes);
   return S_OK;

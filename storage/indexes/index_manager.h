@@ -67,7 +67,7 @@ class IndexManager {
   // Marks the files that were built since then. Due before a change of a row is taken back.
   HRESULT MarkFiles();
   // Makes every index lost, for a row that is other than its keys say.
-  void AbandonIndexes();
+  HRESULT AbandonIndexes();
   // Writes the changed pages and takes the marks away. An index for which that fails is lost.
   HRESULT FlushIndexes();
   // Closes the files; flushes first if the table may still write.
@@ -201,6 +201,9 @@ class IndexManager {
   // Holds until FlushIndexes, or until a build makes a file without a mark.
   bool m_allFilesMarked = false;
   bool m_buildFailed = false;  // Holds until FlushIndexes.
+  // After a power cut, the folder could have an old file again that nobody has kept up.
+  // CloseIndexes waits for it once more.
+  bool m_hasUnsyncedName = false;
 };
 
 }  // namespace tabrinx

@@ -163,7 +163,7 @@ HRESULT StandardDatafile::RepairContents() {
   const HRESULT result = Guarded([&] {
     RETURN_IF_FAILED(ReadState());
     RETURN_IF_FAILED(Indexes().RequireDefinitions());
-    Indexes().AbandonIndexes();
+    RETURN_IF_FAILED(Indexes().AbandonIndexes());
     return Indexes().BeginRowChanges();
   });
   // No index may answer before all have been made anew.

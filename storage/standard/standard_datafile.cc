@@ -239,7 +239,9 @@ HRESULT StandardDatafile::Flush() {
   const HRESULT indexes =
       Guarded([&] { return m_indexManager ? m_indexManager->FlushIndexes() : S_OK; });
   HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
-  if (m_isWriting && m_syncsBeforeUnlocking) records = FirstFailure(records, SyncContents());
+  if (m_isWriting && m_syncsBeforeUnlocking) {
+    records = FirstFailure(records, Guarded([&] { return SyncContents(); }));
+  }
   m_isWriting = false;
   RETURN_IF_FAILED(header);
   RETURN_IF_FAILED(records);

@@ -148,6 +148,11 @@ bool CopyContents(File& source, File& target) {
 
 }  // namespace
 
+HRESULT ResultFromFileError(int32_t error) {
+  if (error < 0) return kErrFileIo;
+  return error == 0 ? S_OK : MakeResult(0x80070000u | static_cast<uint32_t>(error));
+}
+
 HRESULT ReportFileError(int32_t error, std::u16string_view fileName) {
   return ReportError(error > 0 ? ResultFromFileError(error) : kErrFileIo, fileName);
 }

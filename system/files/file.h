@@ -12,8 +12,7 @@
 
 namespace tabrinx {
 
-// What File::GetErrorCode and File::MapLastError answer. ResultFromFileError makes result codes of
-// them.
+// What File::GetErrorCode and File::MapLastError answer.
 enum FileError : int32_t {
   kFileOk = 0,
   kFileNotFound = 2,
@@ -30,6 +29,8 @@ enum FileError : int32_t {
   kFileWriteFailed = -3,
 };
 
+// The negative errors have no code of their own, and give kErrFileIo.
+HRESULT ResultFromFileError(int32_t error);
 // Leaves a record with the cause and the file's name, and returns the cause: for where the caller's
 // own result tells less.
 HRESULT ReportFileError(int32_t error, std::u16string_view fileName);

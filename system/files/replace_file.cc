@@ -12,13 +12,18 @@ int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> b
   int32_t error = written ? kFileOk : side.GetErrorCode();
   side.Close();
   if (written && !File::Replace(side.GetName(), path)) error = File::MapLastError();
-  if (error != kFileOk) {
-    side.Delete();
-    return error;
-  }
-  // The file is replaced, whatever becomes of the sync or of the memory for it.
-  Guarded([&] { return File::SyncFolder(Path(path).GetDirectory()) ? S_OK : E_FAIL; });
-  return kFileOk;
+  if (error != kFileOk) side.Delete();
+  return error;
+}
+
+HRESULT SyncName(std::u16string_view path) {
+  const HRESULT result = Guarded([&] {
+    // Who may not list the folder cannot wait for it either.
+    const bool isDone =
+        File::SyncFolder(Path(path).GetDirectory()) || File::MapLastError() == kFileAccessDenied;
+    return isDone ? S_OK : S_FALSE;
+  });
+  return result == S_OK ? S_OK : S_FALSE;
 }
 
 }  // namespace tabrinx
