@@ -58,9 +58,12 @@ bool OpenSilently(File& marker, FileDisposition disposition) {
   return marker.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition);
 }
 
+// Also when a power cut has kept the size of the first contents and not the bytes.
 bool IsEmpty(File& marker) {
-  int64_t size = 0;
-  return marker.GetSize(&size) && size == 0;
+  uint8_t bytes[sizeof kIncomplete + 1];
+  size_t size = 0;
+  return marker.ReadAt(0, bytes, sizeof bytes, &size) && size <= sizeof kIncomplete &&
+         std::ranges::all_of(std::span(bytes, size), [](uint8_t byte) { return byte == 0; });
 }
 
 HRESULT Store(File& marker, std::span<const uint8_t> contents) {

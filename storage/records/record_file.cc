@@ -210,9 +210,16 @@ bool RecordFile::Write(int64_t position, Pieces pieces) {
       ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), piece.size());
       continue;
     }
-    const int64_t piecePosition = position + std::ssize(m_joinBuffer);
-    if (!WriteBytes(position, m_joinBuffer) || !WriteBytes(piecePosition, piece)) return false;
-    position = piecePosition + std::ssize(piece);
+    // The system can store a page between two writes. It must not have the head of a record without
+    // the data that follow it there.
+    const int64_t begin = position + std::ssize(m_joinBuffer);
+    const int64_t inFirstPage = kSmallestPageSize - begin % kSmallestPageSize;
+    ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), inFirstPage);
+    if (!WriteBytes(position, m_joinBuffer) ||
+        !WriteBytes(begin + inFirstPage, piece.subspan(inFirstPage))) {
+      return false;
+    }
+    position = begin + std::ssize(piece);
     m_joinBuffer.clear();
   }
   return WriteBytes(position, m_joinBuffer);

@@ -90,6 +90,8 @@ bool RowOffsetIndex::ReadBlock(int64_t ordinal, uint8_t* entries) {
   if (!m_mayBeTorn) return Check(m_file.ReadAt(place, entries, BytesPerBlock()));
   size_t count = 0;
   if (!Check(m_file.ReadAt(place, entries, BytesPerBlock(), &count))) return false;
+  // The disk can have the page and the old size of the file, which then ends amid an entry.
+  count -= count % m_offsetWidth;
   std::fill(entries + count, entries + BytesPerBlock(), 0);
   DropOldBitmap(ordinal, {entries, static_cast<size_t>(BytesPerBlock())});
   return true;

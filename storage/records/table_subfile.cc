@@ -159,7 +159,8 @@ bool TableSubfile::SetHasEmptyRecords(bool on) {
 bool TableSubfile::MayBeTorn(int32_t objectId) {
   int64_t position = 0;
   if (!m_mayBeTorn || !m_offsets.GetRecordPosition(objectId, &position)) return false;
-  return position >= m_syncedSize || m_offsets.CanTearInPowerCut(objectId);
+  const bool isThere = position != 0;
+  return isThere && (position >= m_syncedSize || m_offsets.CanTearInPowerCut(objectId));
 }
 
 bool TableSubfile::Touch() { return TouchFile(GetDescriptor()) || Fail(kFileWriteFailed); }

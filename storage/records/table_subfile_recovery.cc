@@ -5,6 +5,7 @@
 // than its header says. Whoever finds it so believes the entries alone and derives the rest.
 
 #include <algorithm>
+#include <limits>
 #include <map>
 #include <set>
 #include <utility>
@@ -134,6 +135,9 @@ bool TableSubfile::Repair() {
   // Who had just put a new row-offset file in its place may not have lived to see that on the disk.
   // The old one would come back with the entries of all that has been deleted since.
   if (!SyncFolder()) return false;
+  // The disk can have the last page as it was when the file was longer. Cutting the file clears
+  // what lies behind its end there, and only a longer one is cut.
+  if (m_mayBeTorn && !m_records.SetLength(m_records.GetSize() + 1)) return FailInDataFile();
   m_changing = true;
   if (!WriteHeaders()) return false;
   // Nor may the disk have older records there, which a new one would seem to be if it got lost.
@@ -244,7 +248,6 @@ bool TableSubfile::VisitEntries(Visit visit) {
 bool TableSubfile::HideLostRows() {
   if (!m_offsets.RecountEntries()) return FailInOffsetFile();
   std::set<int32_t> lost;
-  if (!FindTornEntries(&lost)) return false;
   // In a file from elsewhere one long record may have thousands of ids. It is looked at once.
   constexpr int32_t kLong = 1 << 16;
   std::map<int64_t, bool> longRecords;
@@ -261,8 +264,9 @@ bool TableSubfile::HideLostRows() {
     if (!canBeRevived && (probe != Probe::kLive || isLost(record))) lost.insert(objectId);
     return probe != Probe::kUnreadable || FailInDataFile();
   });
+  const bool isSifted = isRead && FindTornEntries(&lost);
   m_offsets.HideRows(std::move(lost));
-  return isRead;
+  return isSifted;
 }
 
 // Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
@@ -277,20 +281,66 @@ bool TableSubfile::Revive(const Record& record) {
   return true;
 }
 
-// An entry that lies in two pages can have come to hold the halves of two positions, and so lead to
-// the record of another row.
+// An entry that lies in two pages can have come to hold the halves of two positions. It then leads
+// to the record of another row, or to any bytes, which can pass for a record that reaches into
+// others. Whoever changed or deleted such a row would write over theirs. So a record to which a
+// suspect entry leads may share no byte with any other.
 bool TableSubfile::FindTornEntries(std::set<int32_t>* lost) {
-  std::map<int64_t, int32_t> suspects;
-  const auto findSuspects = [&](int32_t objectId, int64_t position) {
-    if (m_offsets.CanTearInPowerCut(objectId)) suspects[position] = objectId;
-    return true;
+  struct Row {
+    int64_t Position() const { return record.position; }
+
+    int32_t objectId;
+    Record record;
   };
-  const auto compare = [&](int32_t objectId, int64_t position) {
-    const auto suspect = suspects.find(position);
-    if (suspect != suspects.end() && suspect->second != objectId) lost->insert(suspect->second);
-    return true;
+  const auto visitRows = [&](bool canTear, auto visit) {
+    return VisitEntries([&](int32_t objectId, int64_t position) {
+      if (m_offsets.CanTearInPowerCut(objectId) != canTear || lost->contains(objectId)) return true;
+      Record record{position};
+      if (ProbeRecord(position, &record.length) == Probe::kUnreadable) return FailInDataFile();
+      visit(Row{objectId, record});
+      return true;
+    });
   };
-  return VisitEntries(findSuspects) && VisitEntries(compare);
+  std::vector<Row> suspects;
+  if (!visitRows(true, [&](const Row& row) { suspects.push_back(row); })) return false;
+  if (suspects.empty()) return true;
+  std::ranges::sort(suspects, {}, &Row::Position);
+
+  // Of the other records that begin up to a suspect and behind the one before it: where the first
+  // begins, and where the last ends.
+  struct Stretch {
+    int64_t begin = std::numeric_limits<int64_t>::max();
+    int64_t end = 0;
+  };
+  std::vector<Stretch> others(suspects.size() + 1);
+  const auto takeIn = [&](const Row& row) {
+    const auto next = std::ranges::lower_bound(suspects, row.Position(), {}, &Row::Position);
+    Stretch& stretch = others[next - suspects.begin()];
+    stretch.begin = std::min(stretch.begin, row.Position());
+    stretch.end = std::max(stretch.end, EndOf(row.record));
+  };
+  Row tableHeader{0, {m_header.tableHeaderPosition}};
+  const Probe probe = ProbeRecord(tableHeader.Position(), &tableHeader.record.length);
+  if (probe == Probe::kLive) takeIn(tableHeader);
+  if (!visitRows(false, takeIn)) return false;
+
+  for (size_t i = suspects.size(); i > 0; --i) {
+    others[i - 1].begin = std::min(others[i - 1].begin, others[i].begin);
+  }
+  int64_t end = 0;
+  for (size_t i = 0; i < suspects.size(); ++i) {
+    const auto& [objectId, record] = suspects[i];
+    end = std::max(end, others[i].end);
+    // One that reaches over further rows has a damaged length, and tells nothing.
+    const bool liesInOther = record.position < end && end <= others[i + 1].begin;
+    const bool sharesBytes = liesInOther || EndOf(record) > others[i + 1].begin;
+    if (!sharesBytes) end = EndOf(record);
+    // Nobody can tell which of two suspects has the record.
+    const bool isDisputed =
+        i + 1 < suspects.size() && suspects[i + 1].Position() == record.position;
+    if (sharesBytes || isDisputed) lost->insert(objectId);
+  }
+  return true;
 }
 
 // Version 2 kept its free space under the same name, as pairs {i64 length, i64 position}.

@@ -172,11 +172,21 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
   const bool canBeTorn = !m_isExpendable && !m_ordersWrites;
   if (canBeTorn && m_space.IsWorthReleasing()) ReleaseSpace();
   const std::optional<FreeSpace::Place> place = m_space.Find(size, canBeTorn);
-  *record = {place ? place->Position() : m_header.fileSize, static_cast<int32_t>(data.size())};
+  int64_t end = m_header.fileSize;
+  // Of a head in two pages a power cut can leave half, which is the length of another record.
+  if (canBeTorn && !IsWrittenAtomically(end, std::ssize(head.Bytes()))) {
+    end += kSmallestPageSize - end % kSmallestPageSize;
+  }
+  *record = {place ? place->Position() : end, static_cast<int32_t>(data.size())};
   if (!Fits(record->position, data.size())) return Fail(kFileSeekError);
 
   if (!place) {
-    if (!m_records.Append(record->position, head.Bytes(), data)) return FailInDataFile();
+    if (!m_records.Append(record->position, head.Bytes(), data)) {
+      FailInDataFile();
+      // A power cut must not bring back the part that was written where the next records will lie.
+      if (canBeTorn && m_records.SetLength(m_header.fileSize + 1)) m_records.Flush();
+      return false;
+    }
   } else {
     if (!MarkAsChanging()) return false;
     if (!m_space.Fill(*place, head.Bytes(), data, canBeTorn)) return FailInDataFile();
@@ -214,7 +224,7 @@ bool TableSubfile::Overwrite(int32_t objectId, Record old, std::span<const uint8
   NoteStored(record);
   if (!tailHead.Bytes().empty()) {
     m_header.freeSpace += tail.size;
-    if (m_isExpendable || m_ordersWrites) {
+    if (m_isExpendable) {
       m_space.List(tail);
     } else {
       m_space.HoldBack({tail.position, tail.size, /*isMarked=*/true});

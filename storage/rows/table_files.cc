@@ -108,6 +108,10 @@ bool TableFiles::HasMissedSync() const {
   return std::ranges::any_of(m_files, [](const auto& file) { return file->HasMissedSync(); });
 }
 
+bool TableFiles::MayBeTorn(int32_t objectId) const {
+  return std::ranges::any_of(m_files, [=](const auto& file) { return file->MayBeTorn(objectId); });
+}
+
 HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
   for (const auto& file : m_files) {
     if (!(*file.*step)()) return ReportWriteFailure(*file);

@@ -53,6 +53,8 @@ class TableFiles {
   // See TableSubfile.
   bool HoldsSpaceBack() const;
   bool HasMissedSync() const;
+  // Whether a power cut can have harmed any record of the row.
+  bool MayBeTorn(int32_t objectId) const;
   HRESULT FindLostSpace();
   HRESULT MarkHeldBack();
   HRESULT ListHeldBack();

@@ -186,7 +186,7 @@ HRESULT StandardDatafile::RepairRows() {
     if (SUCCEEDED(m_writer.ReadShapeExtent(&row, &shape))) {
       RETURN_IF_FAILED(m_files.TakeBytesOf(row, &bytesLeft));
       if (HasGeometry()) RETURN_IF_FAILED(ExpandExtent(shape));
-    } else if (m_files.Main().MayBeTorn(objectId)) {
+    } else if (m_files.MayBeTorn(objectId)) {
       RETURN_IF_FAILED(m_files.DeleteRow(objectId));
     }
   }
