@@ -219,7 +219,7 @@ TEST_F(FeaturesTest, ABoxThatIsLargerThanThePointsStays) {
     line->GetExtent(values);
     for (int i = 2; i < 4; ++i) Put(values, i, 9);
     line->GetZs(values);
-    Put(values, 1, 5);
+    Put(values, 1, curves != 0 ? 5 : 4);  // beyond the range that is given, 0 to 0
     Insert(*line);
   }
   // Only curves can need the room.

@@ -22,6 +22,16 @@ class TableTest : public VaultTest {
     ASSERT_EQ(m_table.Search(subFields, where, true, m_rows), kOk);
     ASSERT_EQ(m_rows.Next(m_row), kOk);
   }
+  template <class Action>
+  static int WithoutDescriptors(Action action) {
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none = {0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const int result = action();
+    setrlimit(RLIMIT_NOFILE, &before);
+    return result;
+  }
 
   Table m_table;
   EnumRows m_rows;
@@ -296,6 +306,7 @@ TEST_F(TableTest, RowsChangeUnderAnOpenCursor) {
       ASSERT_EQ(a % 2 == 0 ? m_table.Update(m_row) : m_table.Delete(m_row), kOk);
     }
     EXPECT_EQ(seen, 2000);
+    EXPECT_EQ(m_rows.Next(m_row), kUnexpected);
     EXPECT_EQ(Select(L"SELECT COUNT(*), MIN(A), MAX(A) FROM T WHERE A > 5"),
               Lines{L"1000|10000|11998"});
   }
@@ -365,15 +376,33 @@ TEST_F(TableTest, AFullOrMissingTemporaryFolderIsNamed) {
 
 TEST_F(TableTest, ALackOfDescriptorsIsNoLackOfPermission) {
   Make(L"A INTEGER");
-  rlimit before;
-  getrlimit(RLIMIT_NOFILE, &before);
-  const rlimit none = {0, before.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  const int result = m_table.Insert(m_row);
-  setrlimit(RLIMIT_NOFILE, &before);
+  const int result = WithoutDescriptors([&] { return m_table.Insert(m_row); });
   EXPECT_LT(result, 0);
   EXPECT_NE(result, kNoPermission);
   EXPECT_EQ(m_table.Insert(m_row), kOk);
+}
+
+TEST_F(TableTest, ATableThatCannotBeReadNowIsNeitherEmptyNorAsItWas) {
+  ASSERT_EQ(
+      m_vault.CreateTable(L"T", {MakeFieldDef(L"ID", kFieldOID), MakeFieldDef(L"B", kFieldBlob)},
+                          L"BLOB_OUTOFLINE", m_table),
+      kOk);
+  ASSERT_EQ(m_table.CreateRowObject(m_row), kOk);
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  int count = 0;
+  std::vector<FieldDef> fields;
+  EXPECT_LT(WithoutDescriptors([&] { return m_table.GetRowCount(count); }), 0);
+  EXPECT_TRUE(m_table.GetRowCount(count) == kOk && count == 1);
+
+  // The table closes by itself when one of its files has gone.
+  const std::filesystem::path file = m_vaultFolder / "a00000009.B.subfile";
+  std::filesystem::rename(file, m_folder.Narrow("aside"));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_LT(m_table.GetRowCount(count), 0);
+    EXPECT_LT(m_table.GetFields(fields), 0);
+  }
+  std::filesystem::rename(m_folder.Narrow("aside"), file);
+  EXPECT_TRUE(m_table.GetRowCount(count) == kOk && count == 1);
 }
 
 TEST_F(TableTest, TheCatalogueItemDecidesWhetherItIsEditable) {

@@ -83,13 +83,15 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewWorkspaceReplaceTheTimestampsOfOthers)
 TEST_F(LeftoversTest, NoFailedCallLetsANewTableReplaceRows) {
   namespace fs = std::filesystem;
   const ScratchFolder folder;
-  const fs::path lost = folder.Narrow("A0000000A.KVTTABLE");
+  const fs::path lost[] = {folder.Narrow("A0000000A.KVTTABLE"),
+                           folder.Narrow("A0000000B.KVTTABLE")};
   const InterfacePtr<FieldSet> fields = MakeObject<FieldSet>();
   fields->AddField(MakeField(u"OID", qarvFieldTypeOID));
   for (int64_t call = 1, calls = 1; call <= calls; ++call) {
     fs::remove_all(folder.Narrow());
     fs::copy(m_folder.Narrow(), folder.Narrow());
-    fs::copy(m_rowFile, lost);
+    for (const fs::path& file : lost) fs::copy(m_rowFile, file);
+    // Without this the second does not open, and only its header tells of rows.
     fs::copy(fs::path(m_rowFile).replace_extension("kvttablx"),
              folder.Narrow("A0000000A.KVTTABLX"));
     Catalog catalog{Path(folder.Wide())};
@@ -98,7 +100,7 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewTableReplaceRows) {
     catalog.CreateTable(u"New", fields);
     calls = std::max(calls, CountedCalls());
     InjectFault(Fault::kNone);
-    ASSERT_TRUE(fs::exists(lost)) << call;
+    for (const fs::path& file : lost) ASSERT_TRUE(fs::exists(file)) << file << " " << call;
   }
 }
 
@@ -246,6 +248,25 @@ TEST_F(LeftoversTest, ANoteOfAnotherSystemKeepsNobodyFromChangingTheTables) {
   InjectFault(Fault::kNone);
   EXPECT_FALSE(catalog.HoldsLock(kSystemCatalogTable, LockKind::kWrite));
   EXPECT_EQ(catalog.CreateTable(u"Second", fields, {}), S_OK);
+}
+
+// A power cut can leave indexes that are older than the list, and hide tables.
+TEST_F(LeftoversTest, NobodyGoesByTheListOfTablesWhileItsNoteCannotBeRead) {
+  const std::string note = m_folder.Narrow("kvt.unsynced");
+  const auto isRefused = [](Catalog& catalog) {
+    return FAILED(catalog.SetTableLock(kSystemCatalogTable, LockKind::kWrite));
+  };
+  Catalog catalog(m_path);
+  ASSERT_EQ(catalog.Open(), S_OK);
+  SaveFile(note, {'?'});
+  InjectFault(Fault::kBrokenDisk, 1);
+  EXPECT_TRUE(isRefused(catalog));
+  InjectFault(Fault::kNone);
+
+  std::filesystem::remove(note);
+  std::filesystem::create_directory(note);
+  EXPECT_TRUE(isRefused(catalog));
+  EXPECT_TRUE(FAILED(Catalog(m_path).Open()));
 }
 
 TEST_F(LeftoversTest, ARestartAfterAKillCostsNoRowThatHasOnlyItsId) {

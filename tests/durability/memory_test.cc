@@ -9,6 +9,7 @@
 #include "platform/guarded.h"
 #include "storage/records/free_list.h"
 #include "storage/records/table_subfile.h"
+#include "storage/records/unsynced_note.h"
 #include "storage/rows/table_files.h"
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
@@ -66,6 +67,31 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       ASSERT_EQ(newcomer.FindDifference(model, /*needsIndexes=*/true), "");
     }
   }
+}
+
+// The end of a change waits for the disk then, also when that ends for lack of memory.
+TEST(MemoryTest, WithoutANoteAFailedChangeEndsNoProcess) {
+  const ScratchFolder folder;
+  TableUser user(Path(folder.Wide()));
+  Model model;
+  ASSERT_EQ(user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
+  ASSERT_TRUE(user.Perform({kInsert, 1, 0, 9}, &model) && user.Perform({kClose}, &model));
+  TableEntry entry;
+  ASSERT_TRUE(SUCCEEDED(user.Open()) &&
+              SUCCEEDED(user.GetCatalog().LookUpTable(TableUser::kTable, &entry)));
+  File note(UnsyncedNote::PathFor(user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false)));
+  ASSERT_TRUE(note.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways));
+  SetSharingPatience(std::chrono::milliseconds(1));
+  for (int64_t failing = 1, made = 1; failing <= made + 1; ++failing) {
+    const Step change{kUpdate, 1, 0, static_cast<int32_t>(100 + failing)};
+    InjectFault(Fault::kNoMemory, failing);
+    const HRESULT result = Guarded([&] { return user.Run(change, model); });
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    if (SUCCEEDED(result)) model.Apply(change);
+    ASSERT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "") << failing;
+  }
+  SetSharingPatience(kDefaultSharingPatience);
 }
 
 // To give the write lock back ends a run of changes, be there memory for that or not.

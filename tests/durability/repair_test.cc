@@ -10,11 +10,13 @@
 #include <set>
 
 #include "catalog/locks/lock_manager.h"
+#include "catalog/system_names.h"
 #include "platform/file_sharing.h"
 #include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
 #include "storage/rows/table_files.h"
+#include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/child_process.h"
@@ -25,6 +27,17 @@ namespace tabrinx {
 namespace {
 
 using enum Step::Kind;
+
+using Files = std::map<std::string, std::vector<uint8_t>>;
+
+Files LoadIndexes(const std::string& folder) {
+  Files indexes;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    const std::string ending = file.path().extension();
+    if (ending == ".atx" || ending == ".spx") indexes[file.path()] = LoadFile(file.path());
+  }
+  return indexes;
+}
 
 // What it takes back could otherwise return when the power fails later, and its space have other
 // rows by then. And to drop the rows one by one can mean to copy the row-offset file for each.
@@ -110,6 +123,12 @@ TEST(RepairTest, AReaderLooksAtALongRecordOnceHoweverManyIdsItHas) {
   InjectFault(Fault::kNone);
 }
 
+void ChangeBootId(const std::string& note) {
+  std::vector<uint8_t> bytes = LoadFile(note);
+  bytes[0] ^= 1;
+  SaveFile(note, bytes);
+}
+
 // A table that is being changed when the power fails. Nobody closes it then, so its writer is
 // killed.
 class PowerCutTest : public testing::Test {
@@ -137,11 +156,7 @@ class PowerCutTest : public testing::Test {
     ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
   }
 
-  void LetTheSystemStartAnew() const {
-    std::vector<uint8_t> bytes = LoadFile(m_note);
-    bytes[0] ^= 1;  // the boot id
-    SaveFile(m_note, bytes);
-  }
+  void LetTheSystemStartAnew() const { ChangeBootId(m_note); }
 
   const ScratchFolder m_folder;
   Model m_model;
@@ -309,43 +324,111 @@ TEST_F(PowerCutTest, WhoHadTheTableOpenBeforeReadsItAnewForTheRepair) {
 }
 
 TEST_F(PowerCutTest, NoIndexAnswersAfterARepairThatWasCutShort) {
-  constexpr int64_t kStride = 31;
   constexpr Step kNewRow = {kInsert, 20, 0, 100};
   Create(u"");
   // The disk has the new row, and the indexes as they were.
-  std::map<std::string, std::vector<uint8_t>> indexes;
-  for (const auto& file : std::filesystem::directory_iterator(m_folder.Narrow())) {
-    const std::string ending = file.path().extension();
-    if (ending == ".atx" || ending == ".spx") indexes[file.path()] = LoadFile(file.path());
-  }
+  const Files indexes = LoadIndexes(m_folder.Narrow());
   KillAfter([&](TableUser& user) { return user.Perform(kNewRow, &m_model); });
   m_model.Apply(kNewRow);
   for (const auto& [name, bytes] : indexes) SaveFile(name, bytes);
   LetTheSystemStartAnew();
 
   const ScratchFolder scratch;
+  for (const auto& [fault, stride] :
+       {std::pair{Fault::kNoMemory, 31}, {Fault::kBriefShortage, 1}}) {
+    bool isStruck = true;
+    for (int64_t call = 1; isStruck; call += stride) {
+      std::filesystem::remove_all(scratch.Narrow("trial"));
+      std::filesystem::copy(m_folder.Narrow(), scratch.Narrow("trial"));
+      const Path folder(scratch.Wide("trial"));
+      TableUser user(folder);
+      {
+        LockManager other(folder);
+        ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);
+        ASSERT_EQ(user.Open(), S_OK);
+        Datafile* table = nullptr;
+        ASSERT_EQ(user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
+                  S_OK);
+      }
+      Model model = m_model;
+      InjectFault(fault, call);
+      const HRESULT result = Guarded([&] { return user.Run({kDelete, 2}, model); });
+      isStruck = CountedCalls() >= call;
+      InjectFault(Fault::kNone);
+      if (SUCCEEDED(result)) model.Apply({kDelete, 2});
+      EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "") << call;
+    }
+  }
+}
+
+// The disk has the rows of a new table in the system tables, and their indexes as they were.
+class SystemPowerCutTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ExtendedCatalog catalog(m_initial);
+    ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+    TableEntry entry;
+    ASSERT_EQ(catalog.LookUpTable(kSpatialRefsTable, &entry), S_OK);
+    m_spatialReferences = ToUtf8(catalog.MakeTableFileName(entry.id, /*isDelta=*/false));
+    ASSERT_EQ(catalog.Close(), S_OK);
+    const Files indexes = LoadIndexes(m_folder.Narrow("initial"));
+    ChildProcess writer([&] {
+      if (SUCCEEDED(catalog.Open()) && SUCCEEDED(MakeNewTable(catalog))) raise(SIGKILL);
+      return 1;
+    });
+    ASSERT_EQ(writer.Wait(), ChildProcess::kKilled);
+    for (const auto& [name, bytes] : indexes) SaveFile(name, bytes);
+    ChangeBootId(m_folder.Narrow("initial/kvt.unsynced"));
+  }
+
+  static HRESULT MakeNewTable(ExtendedCatalog& catalog) {
+    return MakeTable(catalog, u"\\Net", TableXml("New", {{"N"}}));
+  }
+
+  static bool HasNewTable(ExtendedCatalog& catalog) {
+    std::string definition;
+    return SUCCEEDED(catalog.GetDefinitionByPath(u"\\Net\\New", &definition));
+  }
+
+  const ScratchFolder m_folder;
+  const Path m_initial{m_folder.Wide("initial")};
+  std::string m_spatialReferences;
+};
+
+TEST_F(SystemPowerCutTest, ADatasetIsFoundAfterARepairThatWasCutShort) {
+  constexpr int64_t kStride = 5;
   bool isStruck = true;
   for (int64_t call = 1; isStruck; call += kStride) {
-    std::filesystem::remove_all(scratch.Narrow("trial"));
-    std::filesystem::copy(m_folder.Narrow(), scratch.Narrow("trial"));
-    const Path folder(scratch.Wide("trial"));
-    TableUser user(folder);
-    {
-      LockManager other(folder);
-      ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);
-      ASSERT_EQ(user.Open(), S_OK);
-      Datafile* table = nullptr;
-      ASSERT_EQ(user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
-                S_OK);
-    }
-    Model model = m_model;
-    InjectFault(Fault::kNoMemory, call);
-    const HRESULT result = Guarded([&] { return user.Run({kDelete, 2}, model); });
+    std::filesystem::remove_all(m_folder.Narrow("trial"));
+    std::filesystem::copy(m_folder.Narrow("initial"), m_folder.Narrow("trial"));
+    const Path folder(m_folder.Wide("trial"));
+    ExtendedCatalog first(folder);
+    InjectFault(Fault::kBriefShortage, call);
+    const HRESULT opened = first.Open();
     isStruck = CountedCalls() >= call;
     InjectFault(Fault::kNone);
-    if (SUCCEEDED(result)) model.Apply({kDelete, 2});
-    EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "") << call;
+    EXPECT_TRUE(FAILED(opened) || HasNewTable(first)) << call;
+    first.Close();
+    ExtendedCatalog second(folder);
+    ASSERT_EQ(second.Open(), S_OK);
+    EXPECT_TRUE(HasNewTable(second)) << call;
   }
+}
+
+TEST_F(SystemPowerCutTest, ATableThatCannotBeRepairedKeepsNobodyFromChangingOthers) {
+  const std::filesystem::path file = m_folder.Narrow("initial/" + m_spatialReferences);
+  std::filesystem::rename(file, m_folder.Narrow("aside"));
+  {
+    ExtendedCatalog catalog(m_initial);
+    ASSERT_EQ(catalog.Open(), S_OK);
+    EXPECT_TRUE(HasNewTable(catalog));
+    EXPECT_EQ(catalog.CreateDomain(DomainXml("Late")), S_OK);
+  }
+  EXPECT_TRUE(UnsyncedNote::FindPowerCut(m_initial / kMarkerFileName));
+  std::filesystem::rename(m_folder.Narrow("aside"), file);
+  ExtendedCatalog catalog(m_initial);
+  ASSERT_EQ(catalog.Open(), S_OK);
+  EXPECT_FALSE(UnsyncedNote::FindPowerCut(m_initial / kMarkerFileName));
 }
 
 // It may hold any mixture of what was ever in it.

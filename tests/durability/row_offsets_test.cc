@@ -3,8 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 
+#include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
 #include "tests/durability/system_faults.h"
 #include "tests/support/scratch_folder.h"
@@ -71,6 +73,24 @@ TEST(RowOffsetsTest, TheNameOfANewFileIsOnTheDiskWhenTheTableIs) {
       EXPECT_TRUE(isNameOnDisk || !isSynced) << call;
     }
   }
+}
+
+TEST(RowOffsetsTest, TheNameOfANewFileIsWaitedForLaterWhenMemoryWasLacking) {
+  const Bytes record(10, 'r');
+  int64_t waits = 0;
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    const ScratchFolder folder;
+    TableSubfile table(folder.Wide("a1.kvttable"));
+    ASSERT_TRUE(table.Create(eReadWrite) && table.WriteNewRecord(5000, record) && table.Sync());
+    InjectFault(Fault::kNoMemory, call);
+    Guarded([&] { return table.WriteNewRecord(2000, record) ? S_OK : S_FALSE; });
+    isStruck = CountedCalls() >= call;
+    InjectFault(Fault::kNone);
+    const std::vector<DiskCall> diskCalls = RecordDiskCalls([&] { table.Sync(); });
+    waits += std::ranges::count(diskCalls, DiskCall::kSyncFolder, &DiskCall::kind);
+  }
+  EXPECT_GT(waits, 0);
 }
 
 // Without it, the second row would get another id. The cut comes before the highest id is stored.

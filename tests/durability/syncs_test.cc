@@ -405,7 +405,9 @@ TEST_F(SyncsTest, ARepairThatCouldNotWaitForTheDiskIsMadeAgainByTheNextChange) {
     if (!TakeFailedSync() || SUCCEEDED(result)) continue;
     ++failures;
     EXPECT_EQ(m_user.Run({kUpdate, 3}, m_model), S_OK) << call;
-    m_user.Run({kClose}, m_model);  // This tells of the failure once more.
+    table->Close();  // This tells of the failure once more, and the next closing does not.
+    ASSERT_EQ(table->Open(OpenMode::kReadWrite), S_OK);
+    EXPECT_EQ(m_user.Run({kClose}, m_model), S_OK) << call;
   }
   EXPECT_GT(failures, 0);
 }
@@ -539,7 +541,7 @@ TEST_F(SyncsTest, AFailureWhileAFieldIsChangedIsToldOnClosing) {
 
 // A power cut would bring back an index that lacks the last rows, and no note would tell of it.
 TEST_F(SyncsTest, NoFailureKeepsAnIndexOfAClosedTableFromTheDisk) {
-  for (const Step::Kind kind : {kUpdate, kRenameField, kDropIndex}) {
+  for (const Step::Kind kind : {kUpdate, kRenameField, kDropIndex, kLoadOnlyOff}) {
     int closings = 0;
     for (int64_t call = 1, calls = 1; call <= calls; ++call) {
       if (!m_model.hasExtraIndex) Perform({{kCreateIndex}});
@@ -548,6 +550,7 @@ TEST_F(SyncsTest, NoFailureKeepsAnIndexOfAClosedTableFromTheDisk) {
       HRESULT closed = S_OK;
       const std::vector<DiskCall> made = Record([&] {
         EXPECT_TRUE(m_user.Perform({kUpdate, 3, static_cast<int32_t>(call)}, &m_model));
+        EXPECT_TRUE(kind != kLoadOnlyOff || m_user.Perform({kLoadOnlyOn}, &m_model));
         InjectFault(Fault::kOneError, call);
         Guarded([&] { return m_user.Perform(step, &m_model) ? S_OK : S_FALSE; });
         calls = std::max(calls, CountedCalls());
@@ -557,12 +560,38 @@ TEST_F(SyncsTest, NoFailureKeepsAnIndexOfAClosedTableFromTheDisk) {
       if (FAILED(closed)) continue;
       ++closings;
       for (const std::string& file : FindUnsynced(made)) {
-        EXPECT_FALSE(file.ends_with(".atx") || file.ends_with(".spx"))
+        EXPECT_FALSE(file.ends_with(".atx") || file.ends_with(".spx") || file == "folder")
             << file << ", step " << kind << ", call " << call;
       }
     }
     EXPECT_GT(closings, 0);
   }
+}
+
+// The destructor closes once more, and the system tells only once.
+TEST_F(SyncsTest, TheNoteOfTheSystemTablesOutlivesAClosingThatFailed) {
+  Perform({{kClose}});
+  m_table = "kvt";
+  int failures = 0;
+  bool isStruck = true;
+  for (int64_t call = 1; isStruck; ++call) {
+    std::filesystem::remove(m_folder.Narrow("kvt.unsynced"));
+    {
+      TableUser user{Path(m_folder.Wide())};
+      ASSERT_EQ(user.Open(), S_OK);
+      ASSERT_EQ(user.Run({kCreateTable}, m_model), S_OK);
+      ASSERT_EQ(user.GetCatalog().DeleteTable(u"Rivers"), S_OK);
+      TakeFailedSync();
+      InjectFault(Fault::kOneError, call);
+      user.Run({kClose}, m_model);
+      isStruck = CountedCalls() >= call;
+      InjectFault(Fault::kNone);
+    }
+    if (!TakeFailedSync()) continue;
+    ++failures;
+    EXPECT_TRUE(FindPowerCut()) << call;
+  }
+  EXPECT_GT(failures, 0);
 }
 
 // Whoever repairs the files goes by the header, and may put rows before that end which nobody
@@ -783,6 +812,9 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
   const auto createTable = [](ExtendedCatalog& c) {
     return MakeTable(c, u"\\Net", TableXml("New", {{"N", "A"}}));
   };
+  const auto changesPlaces = [&](const DiskCall& call) {
+    return call.kind == DiskCall::kWrite && call.name == relationships + ".kvttablx";
+  };
   const Case cases[] = {{"a table is listed",
                          createTable,
                          [&](const DiskCall& call) {
@@ -797,6 +829,10 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
                            return call.kind == DiskCall::kWrite && call.name == items + ".kvttablx";
                          },
                          {relationships}},
+                        {"the place of a deleted feature dataset goes",
+                         [](ExtendedCatalog& c) { return c.DeleteFeatureDataset(u"\\More"); },
+                         changesPlaces,
+                         {items}},
                         {"the note of a change goes",
                          [](ExtendedCatalog& c) { return c.RenameTable(u"\\Towns", u"Highways"); },
                          [](const DiskCall& call) {
@@ -846,6 +882,29 @@ TEST(DatasetSyncsTest, RowsOfSystemTablesAreOnTheDiskBeforeWhatRestsOnThem) {
     }
     EXPECT_TRUE(isMet);
   }
+}
+
+// Nobody else would look whether a power cut has taken some of them.
+TEST(DatasetSyncsTest, TheNoteOfAChangeStaysWhenTheLastWaitForItsRowsHasFailed) {
+  const ScratchFolder folder;
+  ExtendedCatalog original{Path(folder.Wide())};
+  ASSERT_EQ(CreateSampleWorkspace(original), S_OK);
+  original.Close();
+  TakeFailedSync();
+  size_t notes = 0;
+  // From the end back to that wait.
+  for (int64_t call = INT64_MAX; !TakeFailedSync(); --call) {
+    const ScratchFolder copy;
+    std::filesystem::copy(folder.Narrow(), copy.Narrow());
+    ExtendedCatalog catalog{Path(copy.Wide())};
+    ASSERT_EQ(catalog.Open(), S_OK);
+    InjectFault(Fault::kOneError, call);
+    EXPECT_EQ(catalog.RenameFeatureDataset(u"\\Net", u"Web"), S_OK);
+    call = std::min(call, CountedCalls() + 1);
+    InjectFault(Fault::kNone);
+    notes = FilesLike(Path(copy.Wide()), u"*.pending").size();
+  }
+  EXPECT_EQ(notes, 1);
 }
 
 }  // namespace

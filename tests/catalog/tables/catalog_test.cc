@@ -146,6 +146,17 @@ TEST_F(CatalogTest, OnlyAWorkspaceThatSaysItIsIncompleteIsClearedAway) {
   EXPECT_EQ(Contents("photo.jpg"), "mine");
 }
 
+// A kill can leave the marker empty, and a power cut can leave it with its size alone.
+TEST_F(CatalogTest, AMarkerWithoutContentsIsNoWorkspaceWhereNothingElseIs) {
+  for (const size_t size : {0, 8}) {
+    const ScratchFolder folder;
+    std::ofstream(folder.Narrow("kvt")) << std::string(size, '\0');
+    Catalog catalog{Path(folder.Wide())};
+    EXPECT_EQ(catalog.Open(), kErrFileNotFound) << size;
+    EXPECT_EQ(catalog.Create(), S_OK) << size;
+  }
+}
+
 TEST_F(CatalogTest, DeletionThatWasCutShortIsFinishedByWhoeverComesNext) {
   const auto cutShort = [&](int32_t id) {
     Path aside = m_catalog.TableFilePath(id, false);

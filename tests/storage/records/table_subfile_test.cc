@@ -643,17 +643,69 @@ TEST_F(TableSubfileTest, APowerCutTakesNoRowThatWasOnTheDiskAndNoneComesBackAsAn
   }
 }
 
-TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsToNoOtherRow) {
+// Whoever changed such a row would write over the other.
+TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecord) {
   constexpr int32_t kIdInTwoPages = 1636;
-  for (int32_t id = 1; id <= 1700; ++id) Put(id, Filled(20, id));
+  constexpr int32_t kOtherInTwoPages = 2455;
+  // Could be a short record from its first byte on, and from byte 16 one that reaches further.
+  const auto dataWith = [](int32_t id) {
+    Bytes data(20);
+    data[0] = 4;
+    data[16] = static_cast<uint8_t>(100 + id % 100);
+    return data;
+  };
+  ASSERT_TRUE(m_table.WriteTableHeader(dataWith(0)));
+  for (const int32_t id : {1, 2, 3, 4, kIdInTwoPages, kOtherInTwoPages, 5}) {
+    Put(id, dataWith(id));
+  }
+  const int64_t oldRecord = PositionOf(2);
+  Remove(2);
+  const struct {
+    const char* what;
+    int64_t position;
+    bool isOfSuspect = false;
+  } kCases[] = {
+      {"a row", PositionOf(3)},
+      {"the midst of a row", PositionOf(3) + 4},
+      {"the midst of the table header", FileHeader::kSize + 4},
+      {"an old record, from where rows follow", oldRecord + 20},
+      {"the midst of a row that could be torn, too", PositionOf(kOtherInTwoPages) + 4},
+      {"a row that could be torn, too", PositionOf(kOtherInTwoPages), true},
+  };
   m_table.Close();
-  Bytes offsets = Load(kOffsets);
-  std::copy_n(&offsets[16 + 5 * 1599], 5, &offsets[16 + 5 * (kIdInTwoPages - 1)]);
-  Save(kOffsets, offsets);
-  m_rows.erase(kIdInTwoPages);
+  const Bytes data = Load(kData);
+  const Bytes offsets = Load(kOffsets);
+  const Rows rows = m_rows;
+  for (const auto& [what, position, isOfSuspect] : kCases) {
+    SCOPED_TRACE(what);
+    Bytes torn = offsets;
+    StoreLittleEndian<int32_t>(&torn[16 + 5 * (kIdInTwoPages - 1)], position);
+    Save(kData, data);
+    Save(kOffsets, torn);
+    m_rows = rows;
+    m_rows.erase(kIdInTwoPages);
+    if (isOfSuspect) m_rows.erase(kOtherInTwoPages);
+    m_table.SetMayBeTorn(true, 0);
+    ASSERT_TRUE(m_table.Open(eReadWrite));
+    ASSERT_TRUE(m_table.StoreDerivedCounts());
+    m_table.Close();
+    ExpectRowsOnDisk();
+  }
+}
+
+// The disk has a page of new entries, and the size that the file had before.
+TEST_F(TableSubfileTest, TheFirstByteOfAnEntryLeadsToNoRow) {
+  constexpr int32_t kInFirstBlock = 1024;
+  for (int32_t id = 1; id <= kInFirstBlock; ++id) Put(id, Filled(8, id));
+  ASSERT_TRUE(m_table.Sync());
+  const size_t oldSize = Load(kOffsets).size();
+  for (int32_t id = kInFirstBlock + 1; id <= kInFirstBlock + 4; ++id) Put(id, Filled(8, id));
+  ASSERT_EQ(PositionOf(kInFirstBlock + 4) % 256, PositionOf(4));
+  m_table.Close();
+  std::filesystem::resize_file(m_folder.Narrow(kOffsets), oldSize);
+  m_rows.erase(kInFirstBlock + 4);
   m_table.SetMayBeTorn(true, 0);
-  ASSERT_TRUE(m_table.Open(eReadWrite));
-  ASSERT_TRUE(m_table.StoreDerivedCounts());
+  ASSERT_TRUE(m_table.Open(eReadWrite) && m_table.StoreDerivedCounts());
   m_table.Close();
   ExpectRowsOnDisk();
 }

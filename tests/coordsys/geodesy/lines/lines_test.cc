@@ -92,6 +92,7 @@ TEST(Lines, AgreeAlongMeridiansAndAtThePoles) {
   EXPECT_LT(EndGap(Direct(KX_LINE_GREAT_ELLIPSE, kWgs84E2, fromPole, 3 * quarter, 0.5), fromPole),
             1e-7);
   EXPECT_EQ(Direct(KX_LINE_RHUMB, kWgs84E2, fromPole, 3 * quarter, 0.5).lat2, -kHalfPi);
+  EXPECT_EQ(Direct(KX_LINE_RHUMB, kWgs84E2, {2, -kHalfPi, 0, 0}, 3 * quarter, 0.5).lat2, kHalfPi);
   const Measure poleToPole = Inverse(KX_LINE_RHUMB, kWgs84E2, {0.3, kHalfPi, 1, -kHalfPi});
   EXPECT_EQ(poleToPole.az12, kPi);
   EXPECT_EQ(poleToPole.az21, 0);
