@@ -219,7 +219,8 @@ TEST_F(FeaturesTest, ABoxThatIsLargerThanThePointsStays) {
     line->GetExtent(values);
     for (int i = 2; i < 4; ++i) Put(values, i, 9);
     line->GetZs(values);
-    Put(values, 1, curves != 0 ? 5 : 4);  // beyond the range that is given, 0 to 0
+    // The Z range was never set, and is 0 to 0. The highest value is that of the line with curves.
+    Put(values, 1, curves != 0 ? 5 : 4);
     Insert(*line);
   }
   // Only curves can need the room.

@@ -306,7 +306,7 @@ TEST_F(TableTest, RowsChangeUnderAnOpenCursor) {
       ASSERT_EQ(a % 2 == 0 ? m_table.Update(m_row) : m_table.Delete(m_row), kOk);
     }
     EXPECT_EQ(seen, 2000);
-    EXPECT_EQ(m_rows.Next(m_row), kUnexpected);
+    EXPECT_EQ(m_rows.Next(m_row), kUnexpected);  // The end has closed the cursor.
     EXPECT_EQ(Select(L"SELECT COUNT(*), MIN(A), MAX(A) FROM T WHERE A > 5"),
               Lines{L"1000|10000|11998"});
   }

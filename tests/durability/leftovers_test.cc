@@ -91,7 +91,7 @@ TEST_F(LeftoversTest, NoFailedCallLetsANewTableReplaceRows) {
     fs::remove_all(folder.Narrow());
     fs::copy(m_folder.Narrow(), folder.Narrow());
     for (const fs::path& file : lost) fs::copy(m_rowFile, file);
-    // Without this the second does not open, and only its header tells of rows.
+    // The second lacks this. It does not open, and only its header tells that it has rows.
     fs::copy(fs::path(m_rowFile).replace_extension("kvttablx"),
              folder.Narrow("A0000000A.KVTTABLX"));
     Catalog catalog{Path(folder.Wide())};

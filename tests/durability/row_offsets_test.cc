@@ -75,6 +75,7 @@ TEST(RowOffsetsTest, TheNameOfANewFileIsOnTheDiskWhenTheTableIs) {
   }
 }
 
+// The new file counts as soon as it has its name, so the change cannot fail any more.
 TEST(RowOffsetsTest, TheNameOfANewFileIsWaitedForLaterWhenMemoryWasLacking) {
   const Bytes record(10, 'r');
   int64_t waits = 0;
