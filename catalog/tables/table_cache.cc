@@ -213,12 +213,15 @@ HRESULT Catalog::SetTableLock(std::u16string_view name, LockKind kind) {
   // Under any lock but the shared schema lock, no other process has written.
   const bool needsRefresh =
       kind != LockKind::kNone && kind != LockKind::kSharedSchema && !m_locks.KeepsWritersOut(name);
+  // A replaced folder grants read locks, too, so an open cursor does not make it ours.
+  const bool beginsToWrite = kind == LockKind::kWrite && !HoldsLock(name, kind);
   if (Datafile* table = FindCachedTable(name); table != nullptr && kind == LockKind::kWrite) {
     table->PrepareForWriting();
   }
   RETURN_IF_FAILED(m_locks.SetLock(name, kind));
   // Those who have opened what lies at the path now know nothing of these locks.
-  if (needsRefresh && kind != LockKind::kRead && !m_locks.HoldsCurrentMarker()) {
+  const bool mustBeCurrent = beginsToWrite || (needsRefresh && kind != LockKind::kRead);
+  if (mustBeCurrent && !m_locks.HoldsCurrentMarker()) {
     m_locks.FreeLock(name, kind);
     return ReportReplacedFolder();
   }

@@ -140,9 +140,15 @@ TEST_F(CartovaultTest, AFolderThatWasReplacedWhileOpenIsNotTakenForTheOldOne) {
   Run(L"INSERT INTO T (A) VALUES (7)");
   fs::rename(m_vaultFolder, m_folder.Narrow("old.kvt"));
   fs::copy(m_folder.Narrow("old.kvt"), m_vaultFolder);
-  for (const wchar_t* change : {L"DELETE FROM T", L"DROP TABLE T", L"CREATE TABLE U (A INTEGER)"}) {
-    EXPECT_EQ(Execute(m_vault, change), kSchemaLockConflict) << change;
+  EnumRows rows;
+  for (const bool isReading : {false, true}) {
+    ASSERT_TRUE(!isReading || m_vault.ExecuteSQL(L"SELECT A FROM T", true, rows) == kOk);
+    for (const wchar_t* change :
+         {L"DELETE FROM T", L"DROP TABLE T", L"CREATE TABLE U (A INTEGER)"}) {
+      EXPECT_EQ(Execute(m_vault, change), kSchemaLockConflict) << change;
+    }
   }
+  rows.Close();
   Cartovault other;
   EXPECT_EQ(OpenCartovault(m_path, other), kSchemaLockConflict);
   EXPECT_EQ(CreateCartovault(m_path, other), kSchemaLockConflict);
