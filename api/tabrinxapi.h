@@ -36,11 +36,13 @@
 //
 // Threads and processes. One object belongs to one thread at a time. Any number of threads and
 // processes may have one folder open, each through objects of its own. A table has either readers
-// or one writer among processes; the one who comes second gets kLockConflict and may try again. The
-// threads of one process do not lock each other out, so a thread that reads a value, changes it and
-// writes it back can undo another's change: see Table::SetWriteLock. They share a table's load-only
-// mode, which refuses some of their updates: see Table::LoadOnlyMode.
-// A process with an open Cartovault must not fork without exec.
+// or one writer among processes; the one who comes second gets kLockConflict and may try again. An
+// open cursor is a reader, and two programs that each have one keep each other from writing. So
+// take the write lock before you search for rows to change; see docs/errors.md. The threads of one
+// process do not lock each other out, so a thread that reads a value, changes it and writes it back
+// can undo another's change: see Table::SetWriteLock. They share a table's load-only mode, which
+// refuses some of their updates: see Table::LoadOnlyMode. A process with an open Cartovault must
+// not fork without exec.
 //
 // Durability. A write that returned 0 survives the death of the process. What a power cut can take
 // is told in docs/durability.md.
@@ -876,9 +878,10 @@ class TABRINX_EXPORT Table {
   // table.
   int GetExtent(Envelope& extent) const;
 
-  // Describes the table's fields as they are now.
+  // Describes the table's fields as they are now. Like GetIndexes and GetDefinition, this gives
+  // kLockConflict while another process writes the table.
   int GetFields(std::vector<FieldDef>& fields) const;
-  // Describes the table's fields as they are now.
+  // The same for a FieldInfo.
   int GetFieldInformation(FieldInfo& information) const;
 
   // Changing the fields gives kSchemaLockConflict while another process has a cursor on the table.
@@ -1014,7 +1017,8 @@ class TABRINX_EXPORT Cartovault {
   int GetDomains(std::vector<std::wstring>& domainNames) const;
 
   // Gives the room of deleted and replaced rows back to the file system. Rows keep their object
-  // ids; the ids above a table's last row will be given out again.
+  // ids; the ids above a table's last row will be given out again. Passes over a table that another
+  // process is reading or writing, and answers kOk all the same.
   int CompactDatabase();
 
   // Each of the members below replaces what its output holds. Those that take a path answer

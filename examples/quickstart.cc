@@ -133,6 +133,8 @@ void FindCities(Table& cities) {
 }
 
 void ChangeCities(Table& cities) {
+  // Before the search: the open cursors of two programs would keep both from changing anything.
+  Check(cities.SetWriteLock());
   EnumRows rows;
   Row row;
   // Update and Delete need the object id, so the search selects it.
@@ -147,6 +149,7 @@ void ChangeCities(Table& cities) {
     Check(cities.Delete(row));
     std::wcout << L"Atlantis is deleted\n";
   }
+  Check(cities.FreeWriteLock());
 }
 
 void Write(const std::wstring& path) {
