@@ -233,7 +233,6 @@ class TableSubfile {
   bool Revive(const Record& record);
   bool IsLost(const Record& record);
   bool HideLostRows();
-  bool FindTornEntries(std::set<int32_t>* lost);
   template <class Visit>
   bool VisitEntries(Visit visit);
   bool UpgradeVersion2();

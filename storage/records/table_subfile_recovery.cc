@@ -5,7 +5,6 @@
 // than its header says. Whoever finds it so believes the entries alone and derives the rest.
 
 #include <algorithm>
-#include <limits>
 #include <map>
 #include <set>
 #include <utility>
@@ -17,6 +16,63 @@
 #include "system/text/text_format.h"
 
 namespace tabrinx {
+namespace {
+
+// Rows whose entries lie in two pages, where a power cut can leave the halves of two positions.
+// Such an entry leads to the record of another row, or to any bytes, and those can pass for a
+// record that reaches into others. Whoever changed or deleted the row would write over theirs. So
+// the record of a suspect may share no byte with any other.
+class SuspectRows {
+ public:
+  struct Extent {
+    int64_t begin = 0;
+    int64_t end = 0;
+  };
+
+  void Add(int32_t objectId, Extent record) { m_rows.push_back({objectId, record}); }
+  // Comes after the last Add.
+  void Sort() { std::ranges::sort(m_rows, {}, &Row::End); }
+  // Takes in a record that belongs to no suspect.
+  void CompareWith(Extent other) {
+    const auto row = std::ranges::upper_bound(m_rows, other.begin, {}, &Row::End);
+    if (row != m_rows.end() && other.begin > row->other.begin) row->other = other;
+  }
+  // Passes over those that are lost already.
+  void AddTornTo(std::set<int32_t>* lost) const;
+
+ private:
+  struct Row {
+    int64_t End() const { return record.end; }
+
+    int32_t objectId = 0;
+    Extent record;
+    // Of the others that begin before the end of this record, and not before that of the previous
+    // suspect, the last.
+    Extent other = {};
+  };
+
+  std::vector<Row> m_rows;
+};
+
+// If other records share bytes with a suspect, so does the last that begins before its end. One
+// that begins earlier tells nothing: a damaged length can reach over thousands of rows.
+void SuspectRows::AddTornTo(std::set<int32_t>* lost) const {
+  Extent other;
+  Row previous;
+  for (const Row& row : m_rows) {
+    if (row.other.begin > other.begin) other = row.other;
+    if (lost->contains(row.objectId)) continue;
+    if (other.end > row.record.begin) {
+      lost->insert(row.objectId);
+      continue;
+    }
+    // Nobody can tell which of two suspects is torn.
+    if (previous.record.end > row.record.begin) lost->insert({previous.objectId, row.objectId});
+    previous = row;
+  }
+}
+
+}  // namespace
 
 bool TableSubfile::BeginChange() {
   if (m_changing) return true;
@@ -257,16 +313,37 @@ bool TableSubfile::HideLostRows() {
     if (isNew) known->second = IsLost(record);
     return known->second;
   };
+
+  // The suspects come first, so that all records need to be looked at only once.
+  SuspectRows suspects;
+  const bool areSuspectsKnown = VisitEntries([&](int32_t objectId, int64_t position) {
+    if (!m_offsets.CanTearInPowerCut(objectId)) return true;
+    Record record{position};
+    if (ProbeRecord(position, &record.length) == Probe::kUnreadable) return FailInDataFile();
+    suspects.Add(objectId, {position, EndOf(record)});
+    return true;
+  });
+  if (!areSuspectsKnown) return false;
+  suspects.Sort();
+  Record tableHeader{m_header.tableHeaderPosition};
+  if (ProbeRecord(tableHeader.position, &tableHeader.length) == Probe::kLive) {
+    suspects.CompareWith({tableHeader.position, EndOf(tableHeader)});
+  }
+
   const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
     Record record{position};
     const Probe probe = ProbeRecord(position, &record.length);
     const bool canBeRevived = probe == Probe::kDeleted && m_ordersWrites;
-    if (!canBeRevived && (probe != Probe::kLive || isLost(record))) lost.insert(objectId);
+    if (!canBeRevived && (probe != Probe::kLive || isLost(record))) {
+      lost.insert(objectId);
+    } else if (!m_offsets.CanTearInPowerCut(objectId)) {
+      suspects.CompareWith({position, EndOf(record)});
+    }
     return probe != Probe::kUnreadable || FailInDataFile();
   });
-  const bool isSifted = isRead && FindTornEntries(&lost);
+  suspects.AddTornTo(&lost);
   m_offsets.HideRows(std::move(lost));
-  return isSifted;
+  return isRead;
 }
 
 // Ordered writes never mark a record before its entry has gone from the disk. Earlier versions did
@@ -278,68 +355,6 @@ bool TableSubfile::Revive(const Record& record) {
   if (!m_records.Overwrite(record.position, {length})) return FailInDataFile();
   m_hasOverwritten = true;
   NoteStored(record);
-  return true;
-}
-
-// An entry that lies in two pages can have come to hold the halves of two positions. It then leads
-// to the record of another row, or to any bytes, which can pass for a record that reaches into
-// others. Whoever changed or deleted such a row would write over theirs. So a record to which a
-// suspect entry leads may share no byte with any other.
-bool TableSubfile::FindTornEntries(std::set<int32_t>* lost) {
-  struct Row {
-    int64_t Position() const { return record.position; }
-
-    int32_t objectId;
-    Record record;
-  };
-  const auto visitRows = [&](bool canTear, auto visit) {
-    return VisitEntries([&](int32_t objectId, int64_t position) {
-      if (m_offsets.CanTearInPowerCut(objectId) != canTear || lost->contains(objectId)) return true;
-      Record record{position};
-      if (ProbeRecord(position, &record.length) == Probe::kUnreadable) return FailInDataFile();
-      visit(Row{objectId, record});
-      return true;
-    });
-  };
-  std::vector<Row> suspects;
-  if (!visitRows(true, [&](const Row& row) { suspects.push_back(row); })) return false;
-  if (suspects.empty()) return true;
-  std::ranges::sort(suspects, {}, &Row::Position);
-
-  // Of the other records that begin up to a suspect and behind the one before it: where the first
-  // begins, and where the last ends.
-  struct Stretch {
-    int64_t begin = std::numeric_limits<int64_t>::max();
-    int64_t end = 0;
-  };
-  std::vector<Stretch> others(suspects.size() + 1);
-  const auto takeIn = [&](const Row& row) {
-    const auto next = std::ranges::lower_bound(suspects, row.Position(), {}, &Row::Position);
-    Stretch& stretch = others[next - suspects.begin()];
-    stretch.begin = std::min(stretch.begin, row.Position());
-    stretch.end = std::max(stretch.end, EndOf(row.record));
-  };
-  Row tableHeader{0, {m_header.tableHeaderPosition}};
-  const Probe probe = ProbeRecord(tableHeader.Position(), &tableHeader.record.length);
-  if (probe == Probe::kLive) takeIn(tableHeader);
-  if (!visitRows(false, takeIn)) return false;
-
-  for (size_t i = suspects.size(); i > 0; --i) {
-    others[i - 1].begin = std::min(others[i - 1].begin, others[i].begin);
-  }
-  int64_t end = 0;
-  for (size_t i = 0; i < suspects.size(); ++i) {
-    const auto& [objectId, record] = suspects[i];
-    end = std::max(end, others[i].end);
-    // One that reaches over further rows has a damaged length, and tells nothing.
-    const bool liesInOther = record.position < end && end <= others[i + 1].begin;
-    const bool sharesBytes = liesInOther || EndOf(record) > others[i + 1].begin;
-    if (!sharesBytes) end = EndOf(record);
-    // Nobody can tell which of two suspects has the record.
-    const bool isDisputed =
-        i + 1 < suspects.size() && suspects[i + 1].Position() == record.position;
-    if (sharesBytes || isDisputed) lost->insert(objectId);
-  }
   return true;
 }
 

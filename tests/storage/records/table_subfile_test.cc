@@ -663,20 +663,20 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecor
   const struct {
     const char* what;
     int64_t position;
-    bool isOfSuspect = false;
+    bool costsOtherInTwoPages = false;
   } kCases[] = {
       {"a row", PositionOf(3)},
       {"the midst of a row", PositionOf(3) + 4},
       {"the midst of the table header", FileHeader::kSize + 4},
       {"an old record, from where rows follow", oldRecord + 20},
-      {"the midst of a row that could be torn, too", PositionOf(kOtherInTwoPages) + 4},
       {"a row that could be torn, too", PositionOf(kOtherInTwoPages), true},
+      {"the midst of a row that could be torn, too", PositionOf(kOtherInTwoPages) + 4, true},
   };
   m_table.Close();
   const Bytes data = Load(kData);
   const Bytes offsets = Load(kOffsets);
   const Rows rows = m_rows;
-  for (const auto& [what, position, isOfSuspect] : kCases) {
+  for (const auto& [what, position, costsOtherInTwoPages] : kCases) {
     SCOPED_TRACE(what);
     Bytes torn = offsets;
     StoreLittleEndian<int32_t>(&torn[16 + 5 * (kIdInTwoPages - 1)], position);
@@ -684,10 +684,9 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecor
     Save(kOffsets, torn);
     m_rows = rows;
     m_rows.erase(kIdInTwoPages);
-    if (isOfSuspect) m_rows.erase(kOtherInTwoPages);
+    if (costsOtherInTwoPages) m_rows.erase(kOtherInTwoPages);
     m_table.SetMayBeTorn(true, 0);
-    ASSERT_TRUE(m_table.Open(eReadWrite));
-    ASSERT_TRUE(m_table.StoreDerivedCounts());
+    ASSERT_TRUE(m_table.Open(eReadWrite) && m_table.StoreDerivedCounts());
     m_table.Close();
     ExpectRowsOnDisk();
   }
