@@ -692,6 +692,20 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecor
   }
 }
 
+TEST_F(TableSubfileTest, APowerCutCostsNoRowOverWhichADamagedLengthReaches) {
+  constexpr int32_t kIdInTwoPages = 1636;
+  for (const int32_t id : {1, 2, kIdInTwoPages, 3}) Put(id, Filled(20, id));
+  const auto toThirdRow = static_cast<int32_t>(PositionOf(3) - PositionOf(1) - 4);
+  m_table.Close();
+  Patch(kData, FileHeader::kSize, toThirdRow);
+  m_table.SetMayBeTorn(true, 0);
+  ASSERT_TRUE(m_table.Open(eReadWrite) && m_table.StoreDerivedCounts());
+  m_table.Close();
+  const Bytes data = Load(kData);
+  m_rows[1].assign(&data[FileHeader::kSize + 4], &data[FileHeader::kSize + 4 + toThirdRow]);
+  ExpectRowsOnDisk();
+}
+
 // The disk has a page of new entries, and the size that the file had before.
 TEST_F(TableSubfileTest, TheFirstByteOfAnEntryLeadsToNoRow) {
   constexpr int32_t kInFirstBlock = 1024;
