@@ -18,57 +18,42 @@
 namespace tabrinx {
 namespace {
 
-// Rows whose entries lie in two pages, where a power cut can leave the halves of two positions.
-// Such an entry leads to the record of another row, or to any bytes, and those can pass for a
-// record that reaches into others. Whoever changed or deleted the row would write over theirs. So
-// the record of a suspect may share no byte with any other.
-class SuspectRows {
- public:
-  struct Extent {
-    int64_t begin = 0;
-    int64_t end = 0;
-  };
-
-  void Add(int32_t objectId, Extent record) { m_rows.push_back({objectId, record}); }
-  // Comes after the last Add.
-  void Sort() { std::ranges::sort(m_rows, {}, &Row::End); }
-  // Takes in a record that belongs to no suspect.
-  void CompareWith(Extent other) {
-    const auto row = std::ranges::upper_bound(m_rows, other.begin, {}, &Row::End);
-    if (row != m_rows.end() && other.begin > row->other.begin) row->other = other;
-  }
-  // Passes over those that are lost already.
-  void AddTornTo(std::set<int32_t>* lost) const;
-
- private:
-  struct Row {
-    int64_t End() const { return record.end; }
-
-    int32_t objectId = 0;
-    Extent record;
-    // Of the others that begin before the end of this record, and not before that of the previous
-    // suspect, the last.
-    Extent other = {};
-  };
-
-  std::vector<Row> m_rows;
+struct Extent {
+  int64_t begin = 0;
+  int64_t end = 0;
 };
 
-// If other records share bytes with a suspect, so does the last that begins before its end. One
-// that begins earlier tells nothing: a damaged length can reach over thousands of rows.
-void SuspectRows::AddTornTo(std::set<int32_t>* lost) const {
+// A row whose entry lies in two pages, where a power cut can leave the halves of two positions.
+// They lead to the record of another row, or to any bytes, which can pass for a record that reaches
+// into others. Whoever changed or deleted the row would write over theirs. So the record of a
+// suspect may share no byte with any other.
+struct Suspect {
+  int64_t End() const { return record.end; }
+
+  int32_t objectId = 0;
+  Extent record;
+  // Of the records without suspicion that begin before the end of this one, and not before that of
+  // the previous suspect, the last.
+  Extent other = {};
+};
+
+// The suspects are sorted by their ends. If other records share bytes with one, so does the last
+// that begins before its end. One that begins earlier tells nothing: a damaged length can reach
+// over thousands of rows.
+void AddTornRows(const std::vector<Suspect>& suspects, std::set<int32_t>* lost) {
   Extent other;
-  Row previous;
-  for (const Row& row : m_rows) {
-    if (row.other.begin > other.begin) other = row.other;
-    if (lost->contains(row.objectId)) continue;
-    if (other.end > row.record.begin) {
-      lost->insert(row.objectId);
+  Suspect previous;
+  for (const Suspect& suspect : suspects) {
+    const auto& [objectId, record, nearest] = suspect;
+    if (nearest.begin > other.begin) other = nearest;
+    if (lost->contains(objectId)) continue;
+    if (other.end > record.begin) {
+      lost->insert(objectId);
       continue;
     }
     // Nobody can tell which of two suspects is torn.
-    if (previous.record.end > row.record.begin) lost->insert({previous.objectId, row.objectId});
-    previous = row;
+    if (previous.record.end > record.begin) lost->insert({previous.objectId, objectId});
+    previous = suspect;
   }
 }
 
@@ -315,20 +300,24 @@ bool TableSubfile::HideLostRows() {
   };
 
   // The suspects come first, so that all records need to be looked at only once.
-  SuspectRows suspects;
+  std::vector<Suspect> suspects;
   const bool areSuspectsKnown = VisitEntries([&](int32_t objectId, int64_t position) {
     if (!m_offsets.CanTearInPowerCut(objectId)) return true;
     Record record{position};
     if (ProbeRecord(position, &record.length) == Probe::kUnreadable) return FailInDataFile();
-    suspects.Add(objectId, {position, EndOf(record)});
+    suspects.push_back({objectId, {position, EndOf(record)}});
     return true;
   });
   if (!areSuspectsKnown) return false;
-  suspects.Sort();
+  std::ranges::sort(suspects, {}, &Suspect::End);
+  const auto compareWith = [&](const Record& other) {
+    const auto next = std::ranges::upper_bound(suspects, other.position, {}, &Suspect::End);
+    if (next == suspects.end() || other.position <= next->other.begin) return;
+    next->other = {other.position, EndOf(other)};
+  };
   Record tableHeader{m_header.tableHeaderPosition};
-  if (ProbeRecord(tableHeader.position, &tableHeader.length) == Probe::kLive) {
-    suspects.CompareWith({tableHeader.position, EndOf(tableHeader)});
-  }
+  const Probe probe = ProbeRecord(tableHeader.position, &tableHeader.length);
+  if (probe == Probe::kLive) compareWith(tableHeader);
 
   const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
     Record record{position};
@@ -337,11 +326,11 @@ bool TableSubfile::HideLostRows() {
     if (!canBeRevived && (probe != Probe::kLive || isLost(record))) {
       lost.insert(objectId);
     } else if (!m_offsets.CanTearInPowerCut(objectId)) {
-      suspects.CompareWith({position, EndOf(record)});
+      compareWith(record);
     }
     return probe != Probe::kUnreadable || FailInDataFile();
   });
-  suspects.AddTornTo(&lost);
+  AddTornRows(suspects, &lost);
   m_offsets.HideRows(std::move(lost));
   return isRead;
 }
