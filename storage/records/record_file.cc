@@ -210,16 +210,12 @@ bool RecordFile::Write(int64_t position, Pieces pieces) {
       ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), piece.size());
       continue;
     }
-    // The system can store a page between two writes. It must not have the head of a record without
-    // the data that follow it there.
-    const int64_t begin = position + std::ssize(m_joinBuffer);
-    const int64_t inFirstPage = kSmallestPageSize - begin % kSmallestPageSize;
-    ByteWriter(&m_joinBuffer).WriteBytes(piece.data(), inFirstPage);
-    if (!WriteBytes(position, m_joinBuffer) ||
-        !WriteBytes(begin + inFirstPage, piece.subspan(inFirstPage))) {
-      return false;
-    }
-    position = begin + std::ssize(piece);
+    // The data go before the head: the system can store their first page between the two writes,
+    // and a head of zeros tells that the record is lost.
+    const int64_t piecePosition = position + std::ssize(m_joinBuffer);
+    if (!WriteBytes(piecePosition, piece)) return false;
+    if (!WriteBytes(position, m_joinBuffer)) return false;
+    position = piecePosition + std::ssize(piece);
     m_joinBuffer.clear();
   }
   return WriteBytes(position, m_joinBuffer);

@@ -240,6 +240,7 @@ class TableSubfile {
   // table_subfile_write.cc: where records go.
   bool Fits(int64_t position, size_t dataSize) const;
   bool StoreRecord(int32_t objectId, std::span<const uint8_t> data, Record* record);
+  bool ClearBehind(Record last);
   bool SwitchTableHeader(Record record);
   bool StoreRow(int32_t objectId, std::span<const uint8_t> data);
   bool CanOverwrite(Record old, size_t dataSize) const;
@@ -268,6 +269,8 @@ class TableSubfile {
   bool m_ordersWrites = false;
   bool m_mayBeTorn = false;
   bool m_hasEmptyRecords = false;
+  // An append has failed since this object last cleared what lies behind the records.
+  bool m_hasPartBehindEnd = false;
   // A record has been overwritten, which ordered writes have yet to wait for.
   bool m_hasOverwritten = false;
   int64_t m_syncedSize = 0;  // while m_mayBeTorn

@@ -181,17 +181,25 @@ bool TableSubfile::StoreRecord(int32_t objectId, std::span<const uint8_t> data, 
   if (!Fits(record->position, data.size())) return Fail(kFileSeekError);
 
   if (!place) {
-    if (!m_records.Append(record->position, head.Bytes(), data)) {
-      FailInDataFile();
-      // A power cut must not bring back the part that was written where the next records will lie.
-      if (canBeTorn && m_records.SetLength(m_header.fileSize + 1)) m_records.Flush();
-      return false;
+    if (!m_records.Append(record->position, head.Bytes(), data) || !ClearBehind(*record)) {
+      m_hasPartBehindEnd = true;
+      return FailInDataFile();
     }
   } else {
     if (!MarkAsChanging()) return false;
     if (!m_space.Fill(*place, head.Bytes(), data, canBeTorn)) return FailInDataFile();
   }
   NoteStored(*record);
+  return true;
+}
+
+// Where a record could not be appended, the disk may have a part of it. The next ones come to lie
+// there, and after a power cut it would pass for one that has lost its page.
+bool TableSubfile::ClearBehind(Record last) {
+  if (!m_hasPartBehindEnd) return true;
+  if (!m_records.SetLength(EndOf(last))) return false;
+  if (!m_records.Flush()) return false;
+  m_hasPartBehindEnd = false;
   return true;
 }
 

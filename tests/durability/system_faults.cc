@@ -245,7 +245,9 @@ ssize_t pwrite(int descriptor, const void* bytes, size_t size, off_t offset) {
     return count;
   }
   const size_t restOfPage = kPageSize - offset % kPageSize;
-  if (restOfPage < size) REAL(pwrite)(descriptor, bytes, restOfPage, offset);
+  if (restOfPage < size && REAL(pwrite)(descriptor, bytes, restOfPage, offset) > 0) {
+    NoteWrite(descriptor, offset, {static_cast<const char*>(bytes), restOfPage});
+  }
   return Fail();
 }
 
