@@ -406,6 +406,16 @@ void TableFiles::DeleteOutOfLine(int32_t objectId) {
   });
 }
 
+// An id can come again when its row has been deleted, or was never finished. It does not where it
+// has had fields out of line: a power cut could bring those back, and the new row would have them.
+int32_t TableFiles::GetNextObjectID() const {
+  int32_t next = Main().GetNextObjectID();
+  for (size_t i = 1; i < m_files.size() && next > 0; ++i) {
+    next = std::max(next, m_files[i]->GetNextObjectID());
+  }
+  return next;
+}
+
 HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
   if (objectId < 1) return ReportError(kErrTableSizeExceeded);
   if (const HRESULT found = FindRow(objectId); found != kNoRowAtObjectId) {

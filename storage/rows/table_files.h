@@ -95,6 +95,8 @@ class TableFiles {
   // The first bytes of the main record, valid until the next use of the table. Empty where it takes
   // ReadRow to tell what they are, or why there are none.
   std::span<const uint8_t> PeekAtRow(int32_t objectId) const;
+  // For a new row; -1 when the ids are used up.
+  int32_t GetNextObjectID() const;
   HRESULT InsertRow(int32_t objectId, const RowRecords& records);
   // Writes the records that differ. After a failure the row is as it was.
   HRESULT ReplaceRow(int32_t objectId, const RowRecords& before, const RowRecords& after);

@@ -52,7 +52,7 @@ HRESULT RowWriter::InsertRow(IndexManager& indexes, FieldValues& values, int32_t
     if (options.assignObjectId) newId = m_files.Main().ReserveObjectID();
     RETURN_IF_FAILED(BufferNewRow(newId, *options.buffer));
   } else {
-    if (options.assignObjectId) newId = m_files.Main().GetNextObjectID();
+    if (options.assignObjectId) newId = m_files.GetNextObjectID();
     RETURN_IF_FAILED(WriteNewRow(indexes, newId, m_encoder.LastShapeExtent()));
   }
   *objectId = newId;

@@ -149,9 +149,7 @@ HRESULT StandardDatafile::FindObjectId(int32_t from, int32_t* objectId) {
 
 HRESULT StandardDatafile::TrimToLastObjectId(int32_t* objectId) {
   TableSubfile& rowFile = m_files.Main();
-  // After a power cut, a new row of a used id could have the fields out of line of the old one.
-  const bool canReuseIds = m_format.layout.OutOfLineFieldNames().empty();
-  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/canReuseIds);
+  const int32_t highest = rowFile.GetMaxObjectID(/*trim=*/true);
   if (rowFile.IsReserved(highest)) return StoreResult(objectId, highest);
   return rowFile.GetOffsetIndex().FindLastObjectID(highest, objectId) ? S_OK : E_FAIL;
 }

@@ -266,6 +266,34 @@ TEST_F(PowerCutTest, TheOutOfLineFieldsOfALostRowGoWithIt) {
   EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
+// The disk has the row, and the blobs as they were before.
+TEST_F(PowerCutTest, ANewRowHasNoBlobThatItsIdCouldHaveHadBefore) {
+  constexpr Step kNewRow = {kInsert, 20};
+  Create(u"BLOB_OUTOFLINE");
+  // A killed writer has stored the blob of a row, and not the row.
+  TableSubfile blobs(MakeSubfileName(m_path, u"B"));
+  ASSERT_TRUE(blobs.Open(eReadWrite) && blobs.WriteNewRecord(11, std::vector<uint8_t>(50, 'k')));
+  blobs.Close();
+  const std::string blobOffsets = ToUtf8(RowOffsetIndex::PathFor(blobs.GetPath()).Text());
+  const std::vector<uint8_t> synced = LoadFile(blobOffsets);
+  KillAfter([&](TableUser& user) {
+    Datafile* table = nullptr;
+    Variant highest;
+    return user.Perform({kDelete, 10}, &m_model) &&
+           user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table) ==
+               S_OK &&
+           table->GetMaximumValue(u"OID", &highest) == S_OK && highest == Variant(9) &&
+           user.Perform(kNewRow, &m_model);
+  });
+  m_model.Apply({kDelete, 10});
+  m_model.Apply(kNewRow);
+  SaveFile(blobOffsets, synced);
+  LetTheSystemStartAnew();
+  TableUser user{Path(m_folder.Wide())};
+  EXPECT_EQ(user.Open(), S_OK);
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+}
+
 // A table closes by itself when one of its files has gone. Nobody can wait for its rows then.
 TEST_F(PowerCutTest, ClosingATableThatHasLostAFileKeepsTheNote) {
   Create(u"GEOMETRY_AND_BLOB_OUTOFLINE");
