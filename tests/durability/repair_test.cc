@@ -100,6 +100,35 @@ TEST(RepairTest, WaitsForTheFolderInWhichADeadWriterHasReplacedAFile) {
   EXPECT_TRUE(isFolderSynced);
 }
 
+// The disk has pages of lost rows and the size from before them. Should the power fail once more,
+// the new size could reach it without the new page, and the new rows would be the lost ones.
+TEST(RepairTest, ClearsWhatLiesBehindTheEndOnTheDiskBeforeTheFirstNewRow) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(20)));
+  ASSERT_TRUE(table.Sync());
+  table.Close();
+  const int64_t end = std::filesystem::file_size(folder.Narrow("a1.kvttable"));
+
+  table.SetMayBeTorn(true, end);
+  ASSERT_TRUE(table.Open(eReadWrite));
+  int64_t size = end;
+  bool isCut = false;
+  bool isCutOnDisk = false;
+  for (const DiskCall& call : RecordDiskCalls(
+           [&] { EXPECT_TRUE(table.WriteNewRecord(2, std::vector<uint8_t>(20, 'n'))); })) {
+    if (call.name != "a1.kvttable") continue;
+    if (call.bytes.ends_with('n')) break;
+    if (call.kind == DiskCall::kSync) isCutOnDisk = isCut;
+    if (call.kind != DiskCall::kWrite) continue;
+    // The system clears the rest of the page when a file becomes shorter, and not otherwise.
+    isCut = isCut || (call.newSize == end && size > end);
+    size = call.newSize;
+  }
+  EXPECT_TRUE(isCutOnDisk);
+}
+
 // A stranger's archive can hold one of a gigabyte in a few bytes.
 TEST(RepairTest, AReaderLooksAtALongRecordOnceHoweverManyIdsItHas) {
   constexpr size_t kFirstEntry = 16;
@@ -240,6 +269,21 @@ TEST_F(PowerCutTest, TheRepairDropsARowThatMakesNoSenseOnlyIfThePowerCutCanBeThe
   ASSERT_TRUE(file.Open(eReadOnly));
   EXPECT_TRUE(file.RowExists(kOld));
   EXPECT_FALSE(file.RowExists(kNew));
+}
+
+// No index could be built, and the table would take no change.
+TEST_F(PowerCutTest, TheRepairDropsARowWhoseShapeOutOfLineMakesNoSense) {
+  constexpr int32_t kNewId = 11;
+  Create(u"GEOMETRY_OUTOFLINE");
+  KillAfter([&](TableUser& user) {
+    TableSubfile shapes(MakeSubfileName(m_path, u"Shape"));
+    return user.Perform({kInsert, 20, 0, 100}, &m_model) && shapes.Open(eReadWrite) &&
+           shapes.UpdateRecord(kNewId, std::vector<uint8_t>(500, 0xFF));
+  });
+  LetTheSystemStartAnew();
+  TableUser user{Path(m_folder.Wide())};
+  EXPECT_TRUE(user.Perform({kDelete, 2}, &m_model));
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 // After another power cut, the next row with its id could be found with them.
