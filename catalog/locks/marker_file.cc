@@ -58,12 +58,13 @@ bool OpenSilently(File& marker, FileDisposition disposition) {
   return marker.Open(FileAccess::kReadWrite, FileShare::kReadWrite, disposition);
 }
 
-// Also when a power cut has kept the size of the first contents and not the bytes.
+// A power cut can leave the size of the first contents, and zeros for the bytes.
 bool IsEmpty(File& marker) {
-  uint8_t bytes[sizeof kIncomplete + 1];
+  constexpr uint8_t kLost[sizeof kIncomplete] = {};
+  uint8_t bytes[sizeof kLost + 1];
   size_t size = 0;
-  return marker.ReadAt(0, bytes, sizeof bytes, &size) && size <= sizeof kIncomplete &&
-         std::ranges::all_of(std::span(bytes, size), [](uint8_t byte) { return byte == 0; });
+  if (!marker.ReadAt(0, bytes, sizeof bytes, &size)) return false;
+  return size == 0 || std::ranges::equal(std::span(bytes, size), kLost);
 }
 
 HRESULT Store(File& marker, std::span<const uint8_t> contents) {

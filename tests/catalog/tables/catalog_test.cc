@@ -146,14 +146,18 @@ TEST_F(CatalogTest, OnlyAWorkspaceThatSaysItIsIncompleteIsClearedAway) {
   EXPECT_EQ(Contents("photo.jpg"), "mine");
 }
 
-// A kill can leave the marker empty, and a power cut can leave it with its size alone.
-TEST_F(CatalogTest, AMarkerWithoutContentsIsNoWorkspaceWhereNothingElseIs) {
-  for (const size_t size : {0, 8}) {
+// A kill can leave the marker empty, and a power cut can leave it with its size alone. Anything
+// else is somebody's own file.
+TEST_F(CatalogTest, AMarkerThatHasLostItsContentsIsNoWorkspaceWhereNothingElseIs) {
+  for (const auto& [size, isOurs] : {std::pair{0, true}, {8, true}, {9, false}}) {
+    SCOPED_TRACE(size);
     const ScratchFolder folder;
-    std::ofstream(folder.Narrow("kvt")) << std::string(size, '\0');
+    const std::string contents(size, '\0');
+    std::ofstream(folder.Narrow("kvt")) << contents;
     Catalog catalog{Path(folder.Wide())};
-    EXPECT_EQ(catalog.Open(), kErrFileNotFound) << size;
-    EXPECT_EQ(catalog.Create(), S_OK) << size;
+    EXPECT_EQ(catalog.Open(), isOurs ? kErrFileNotFound : kErrReleaseInvalid);
+    EXPECT_EQ(catalog.Create(), isOurs ? S_OK : kErrFileExists);
+    EXPECT_EQ(std::filesystem::file_size(folder.Narrow("kvt")), isOurs ? 8 : contents.size());
   }
 }
 
