@@ -145,8 +145,8 @@ HRESULT TableFiles::Repair() {
   return DropRemains();
 }
 
-// What a lost row still has in the other files. After another power cut, the next row with its id
-// could be found with them.
+// What a lost row, or one that was never finished, still has in the other files. After a power cut,
+// the next row with its id could be found with them.
 HRESULT TableFiles::DropRemains() {
   for (size_t i = 1; i < m_files.size(); ++i) {
     for (int32_t objectId = 0;;) {
@@ -270,7 +270,7 @@ HRESULT TableFiles::Reset(std::span<const uint8_t> tableHeader) {
 }
 
 HRESULT TableFiles::Compact() {
-  HRESULT result = S_OK;
+  HRESULT result = DropRemains();
   for (const auto& file : m_files) {
     if (!file->Compact()) result = FirstFailure(result, ReportWriteFailure(*file));
   }

@@ -513,25 +513,32 @@ TEST_F(TableRowsTest, RowsDeletedInLoadOnlyModeLeaveTheIndexes) {
   EXPECT_EQ(table.GetMinimumValue(u"S", &least), E_FAIL);
 }
 
+// A writer who is killed while he inserts a row leaves some.
 TEST_F(TableRowsTest, AnOutOfLineRecordWithoutARowIsNotInherited) {
   StoreOutOfLine();
   Datafile& table = Create({BlobField(u"A"), BlobField(u"B")});
   for (const char* file : {"t.A.subfile", "t.B.subfile"}) {
     TableSubfile subfile(m_folder.Wide(file));
     const uint8_t leftOver[] = {1, 'x'};
-    ASSERT_TRUE(subfile.Open(eReadWrite) && subfile.WriteNewRecord(1, leftOver));
+    ASSERT_TRUE(subfile.Open(eReadWrite) && subfile.WriteNewRecord(1, leftOver) &&
+                subfile.WriteNewRecord(2, leftOver));
   }
   EXPECT_THAT(Rows(table), IsEmpty());
   ASSERT_EQ(InsertValues(table, {kNull, BlobValue("y")}), S_OK);
-  EXPECT_THAT(Rows(table), ElementsAre("1|NULL|0x79"));
+  EXPECT_THAT(Rows(table), ElementsAre("3|NULL|0x79"));
+  const auto insertAs = [&](int32_t objectId) {
+    return table.InsertRow(*table.CreateRowValues(true), &objectId, {.assignObjectId = false});
+  };
+  ASSERT_EQ(insertAs(1), S_OK);
+  EXPECT_THAT(Rows(table), ElementsAre("1|NULL|NULL", "3|NULL|0x79"));
 
   // Nor does a refused row touch the one that has its id.
-  int32_t objectId = 1;
-  EXPECT_EQ(table.InsertRow(*table.CreateRowValues(true), &objectId, {.assignObjectId = false}),
-            kErrRowOidExists);
-  EXPECT_THAT(Rows(table), ElementsAre("1|NULL|0x79"));
-  ASSERT_EQ(DeleteById(table, 1), S_OK);
-  EXPECT_EQ(Record(1, "t.B.subfile"), "absent");
+  EXPECT_EQ(insertAs(3), kErrRowOidExists);
+  EXPECT_THAT(Rows(table), ElementsAre("1|NULL|NULL", "3|NULL|0x79"));
+  ASSERT_EQ(DeleteById(table, 3), S_OK);
+  EXPECT_EQ(Record(3, "t.B.subfile"), "absent");
+  ASSERT_EQ(table.Compact(), S_OK);
+  EXPECT_EQ(Record(2, "t.B.subfile"), "absent");
 }
 
 TEST_F(TableRowsTest, BufferedRowsAppearWithTheFlush) {
