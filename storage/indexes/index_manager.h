@@ -85,7 +85,7 @@ class IndexManager {
   // Load-only mode refuses to change a key that has a value, with E_UNEXPECTED. Due before the row
   // is touched: a kill or a power cut would keep what was written until it is taken back.
   HRESULT CheckUpdate(const RowKeys& oldKeys, const RowKeys& newKeys) const;
-  // Empties every index, after all rows are gone.
+  // Builds every index from the rows, as after all of them have gone.
   HRESULT TruncateIndexes();
 
   // --- Searches ----------------------------------------------------------------------------------

@@ -163,7 +163,8 @@ HRESULT StandardDatafile::RepairContents() {
   const HRESULT result = Guarded([&] {
     RETURN_IF_FAILED(ReadState());
     RETURN_IF_FAILED(Indexes().RequireDefinitions());
-    RETURN_IF_FAILED(Indexes().AbandonIndexes());
+    // An old index that cannot be given up is replaced, or it would pass for a sound one.
+    if (FAILED(Indexes().AbandonIndexes())) RETURN_IF_FAILED(Indexes().TruncateIndexes());
     return Indexes().BeginRowChanges();
   });
   // No index may answer before all have been made anew.

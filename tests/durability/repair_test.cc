@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <list>
 #include <map>
 #include <set>
 
@@ -431,6 +432,25 @@ TEST_F(PowerCutTest, NoIndexAnswersAfterARepairThatWasCutShort) {
       EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "") << call;
     }
   }
+}
+
+// As when the index belongs to another user.
+TEST_F(PowerCutTest, AnOldIndexThatCannotBeChangedIsReplaced) {
+  constexpr Step kNewRow = {kInsert, 20, 0, 100};
+  Create(u"");
+  const Files indexes = LoadIndexes(m_folder.Narrow());
+  KillAfter([&](TableUser& user) { return user.Perform(kNewRow, &m_model); });
+  m_model.Apply(kNewRow);
+  std::list<File> holders;
+  for (const auto& [name, bytes] : indexes) {
+    SaveFile(name, bytes);
+    File& holder = holders.emplace_back(Path(std::filesystem::path(name).u16string()));
+    ASSERT_TRUE(holder.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting));
+  }
+  LetTheSystemStartAnew();
+  TableUser user{Path(m_folder.Wide())};
+  EXPECT_TRUE(user.Perform({kDelete, 2}, &m_model));
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 // The disk has the rows of a new table in the system tables, and their indexes as they were.
