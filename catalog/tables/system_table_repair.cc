@@ -12,11 +12,29 @@
 #include "catalog/tables/system_catalog_writer.h"
 #include "catalog/tables/system_tables.h"
 #include "platform/guarded.h"
+#include "storage/records/table_subfile.h"
 #include "system/files/directory_cursor.h"
 #include "system/objects/error_manager.h"
 #include "system/result_codes.h"
 
 namespace tabrinx {
+namespace {
+
+// Of the others none has an index that could hide rows, and no change of a dataset needs them.
+bool HasIndexes(std::u16string_view name) {
+  return EqualsNoCase(name, kItemsTable) || EqualsNoCase(name, kItemTypesTable) ||
+         EqualsNoCase(name, kItemRelationshipsTable) ||
+         EqualsNoCase(name, kItemRelationshipTypesTable);
+}
+
+// Whether a page of the file cannot be read, and not only the file be opened just now.
+bool HasUnreadablePage(const Path& rowFile) {
+  TableSubfile rows(rowFile);
+  rows.SetMayBeTorn(true);  // So it reads every record, as the repair does.
+  return !rows.Open(eReadOnly) && rows.GetLastError() == kFileReadFailed;
+}
+
+}  // namespace
 
 // Due under the write lock of any of them, before the first change.
 HRESULT Catalog::BeginSystemChange() {
@@ -65,8 +83,8 @@ HRESULT Catalog::LeaveNotes() {
   return S_OK;
 }
 
-// S_FALSE when one of them cannot be repaired. The note stays then, so no index of that one
-// answers.
+// S_FALSE when one of them could not be repaired and a later attempt may succeed. The note stays
+// then, and until that attempt no index of a system table answers.
 HRESULT Catalog::RepairSystemTables() {
   if (!m_mayBeTorn) return S_OK;
   m_isRepairing = true;
@@ -100,22 +118,20 @@ HRESULT Catalog::RepairEachSystemTable() {
   }
   std::vector<ListedTable> tables;
   RETURN_IF_FAILED(ListTables(&tables));
-  HRESULT result = S_OK;
-  bool isInUse = false;
   std::set<std::u16string> done;  // As in CompactDatabase.
   for (const auto& [name, entry] : tables) {
     const bool isOther = entry.id != kSystemCatalogId && IsBuiltinTable(name);
     if (!isOther || entry.format != DatafileFormat::kStandard) continue;
     if (!done.insert(ToLower(name)).second) continue;
-    // One that is damaged beyond repair is no reason to refuse all changes.
     const HRESULT repaired = RepairSystemTable(name);
-    if (repaired == kErrLockConflict) {
-      isInUse = true;
-    } else if (FAILED(repaired)) {
-      result = S_FALSE;
-    }
+    if (repaired == kErrLockConflict) return repaired;
+    if (SUCCEEDED(repaired) || !HasIndexes(name)) continue;
+    // Old indexes may still lead past a page that is lost. Without them, nobody would get at his
+    // datasets any more.
+    if (HasUnreadablePage(TableFilePath(entry.id, /*isDelta=*/false))) continue;
+    return S_FALSE;
   }
-  return result == S_OK && isInUse ? kErrLockConflict : result;
+  return S_OK;
 }
 
 HRESULT Catalog::RepairSystemTable(std::u16string_view name) {

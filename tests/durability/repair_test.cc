@@ -459,9 +459,12 @@ class SystemPowerCutTest : public testing::Test {
   void SetUp() override {
     ExtendedCatalog catalog(m_initial);
     ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
-    TableEntry entry;
-    ASSERT_EQ(catalog.LookUpTable(kSpatialRefsTable, &entry), S_OK);
-    m_spatialReferences = ToUtf8(catalog.MakeTableFileName(entry.id, /*isDelta=*/false));
+    for (const auto& [table, file] :
+         {std::pair(kItemTypesTable, &m_itemTypes), {kSpatialRefsTable, &m_spatialReferences}}) {
+      TableEntry entry;
+      ASSERT_EQ(catalog.LookUpTable(table, &entry), S_OK);
+      *file = catalog.TableFilePath(entry.id, /*isDelta=*/false);
+    }
     ASSERT_EQ(catalog.Close(), S_OK);
     const Files indexes = LoadIndexes(m_folder.Narrow("initial"));
     ChildProcess writer([&] {
@@ -484,7 +487,8 @@ class SystemPowerCutTest : public testing::Test {
 
   const ScratchFolder m_folder;
   const Path m_initial{m_folder.Wide("initial")};
-  std::string m_spatialReferences;
+  Path m_itemTypes;
+  Path m_spatialReferences;
 };
 
 TEST_F(SystemPowerCutTest, ADatasetIsFoundAfterARepairThatWasCutShort) {
@@ -508,18 +512,26 @@ TEST_F(SystemPowerCutTest, ADatasetIsFoundAfterARepairThatWasCutShort) {
 }
 
 TEST_F(SystemPowerCutTest, ATableThatCannotBeRepairedKeepsNobodyFromChangingOthers) {
-  const std::filesystem::path file = m_folder.Narrow("initial/" + m_spatialReferences);
-  std::filesystem::rename(file, m_folder.Narrow("aside"));
-  {
+  const auto change = [&](const std::string& domain) {
     ExtendedCatalog catalog(m_initial);
     ASSERT_EQ(catalog.Open(), S_OK);
     EXPECT_TRUE(HasNewTable(catalog));
-    EXPECT_EQ(catalog.CreateDomain(DomainXml("Late")), S_OK);
-  }
+    EXPECT_EQ(catalog.CreateDomain(DomainXml(domain)), S_OK);
+    const std::vector<DiskCall> calls =
+        RecordDiskCalls([&] { EXPECT_EQ(catalog.CreateDomain(DomainXml(domain + "2")), S_OK); });
+    // The first change has tried to repair them, and no other does.
+    EXPECT_TRUE(std::ranges::none_of(
+        calls, [](const DiskCall& call) { return call.name.ends_with(".atx.new"); }));
+  };
+  File holder(m_itemTypes);
+  ASSERT_TRUE(holder.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenExisting));
+  change("Early");
   EXPECT_TRUE(UnsyncedNote::FindPowerCut(m_initial / kMarkerFileName));
-  std::filesystem::rename(m_folder.Narrow("aside"), file);
-  ExtendedCatalog catalog(m_initial);
-  ASSERT_EQ(catalog.Open(), S_OK);
+  holder.Close();
+
+  // It has no index that could hide rows. Else each opening would make those of all others anew.
+  ASSERT_TRUE(File::Remove(m_spatialReferences));
+  change("Late");
   EXPECT_FALSE(UnsyncedNote::FindPowerCut(m_initial / kMarkerFileName));
 }
 
