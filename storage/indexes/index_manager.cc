@@ -103,7 +103,7 @@ HRESULT IndexManager::CloseIndexes() {
       descriptor->Close();
     }
   }
-  m_hasUnsyncedName = m_hasUnsyncedName && SyncName(m_definitionPath) != S_OK;
+  if (m_hasUnsyncedName) m_hasUnsyncedName = SyncName(m_definitionPath) != S_OK;
   return m_hasUnsyncedName ? FirstFailure(firstFailure, kErrFileIo) : firstFailure;
 }
 

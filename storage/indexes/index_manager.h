@@ -201,8 +201,8 @@ class IndexManager {
   // Holds until FlushIndexes, or until a build makes a file without a mark.
   bool m_allFilesMarked = false;
   bool m_buildFailed = false;  // Holds until FlushIndexes.
-  // After a power cut, the folder could have an old file again that nobody has kept up.
-  // CloseIndexes waits for it once more.
+  // A power cut could bring back an index, or a definition, that has been replaced or deleted. So
+  // CloseIndexes waits for the folder once more.
   bool m_hasUnsyncedName = false;
 };
 

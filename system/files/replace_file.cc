@@ -18,12 +18,11 @@ int32_t ReplaceFileContents(std::u16string_view path, std::span<const uint8_t> b
 
 HRESULT SyncName(std::u16string_view path) {
   const HRESULT result = Guarded([&] {
+    const bool isSynced = File::SyncFolder(Path(path).GetDirectory());
     // Who may not list the folder cannot wait for it either.
-    const bool isDone =
-        File::SyncFolder(Path(path).GetDirectory()) || File::MapLastError() == kFileAccessDenied;
-    return isDone ? S_OK : S_FALSE;
+    return isSynced || File::MapLastError() == kFileAccessDenied ? S_OK : E_FAIL;
   });
-  return result == S_OK ? S_OK : S_FALSE;
+  return SUCCEEDED(result) ? S_OK : S_FALSE;
 }
 
 }  // namespace tabrinx

@@ -376,10 +376,15 @@ TEST_F(TableTest, AFullOrMissingTemporaryFolderIsNamed) {
 
 TEST_F(TableTest, ALackOfDescriptorsIsNoLackOfPermission) {
   Make(L"A INTEGER");
-  const int result = WithoutDescriptors([&] { return m_table.Insert(m_row); });
-  EXPECT_LT(result, 0);
-  EXPECT_NE(result, kNoPermission);
-  EXPECT_EQ(m_table.Insert(m_row), kOk);
+  // Only the first insertion asks whether the table may be changed.
+  for (int i = 0; i < 2; ++i) {
+    const int result = WithoutDescriptors([&] { return m_table.Insert(m_row); });
+    EXPECT_LT(result, 0);
+    EXPECT_NE(result, kNoPermission);
+    std::wstring text;
+    EXPECT_EQ(ErrorInfo::GetErrorDescription(result, text), kOk) << result;
+    EXPECT_EQ(m_table.Insert(m_row), kOk);
+  }
 }
 
 TEST_F(TableTest, ATableThatCannotBeReadNowIsNeitherEmptyNorAsItWas) {

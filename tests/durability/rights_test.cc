@@ -4,7 +4,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -14,6 +16,7 @@
 
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
+#include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
@@ -99,6 +102,25 @@ TEST(RightsTest, TheNewFilesOfATableOpenNothingToOthers) {
     }
     EXPECT_THAT(attacked, testing::IsSupersetOf(endings)) << step.kind;
   }
+}
+
+// Nor can he wait for its names to be on the disk.
+TEST(RightsTest, WhoMayNotListTheFolderClosesATableAfterMakingAnIndex) {
+  const ScratchFolder scratch;
+  const fs::path folder = scratch.Narrow("vault");
+  ASSERT_EQ(TableUser(Path(folder.u16string())).Create(u"", 16), S_OK);
+  fs::permissions(folder, fs::perms::owner_write | fs::perms::owner_exec);
+  ChildProcess writer([&] {
+    // Even if this is root, who may list anything.
+    __user_cap_header_struct version = {_LINUX_CAPABILITY_VERSION_3, 0};
+    const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
+    if (syscall(SYS_capset, &version, none) != 0 || access(folder.c_str(), R_OK) == 0) return 2;
+    TableUser user(Path(folder.u16string()));
+    const bool isMade = SUCCEEDED(user.Run({Step::kCreateIndex}, {}));
+    return isMade && SUCCEEDED(user.Run({Step::kClose}, {})) ? 0 : 1;
+  });
+  EXPECT_EQ(writer.Wait(), 0);
+  fs::permissions(folder, fs::perms::owner_all);
 }
 
 }  // namespace

@@ -17,7 +17,6 @@
 #include "system/files/file.h"
 #include "system/files/held_folder.h"
 #include "system/files/paths.h"
-#include "system/result_codes.h"
 #include "tests/support/child_process.h"
 #include "tests/support/scratch_folder.h"
 
@@ -168,8 +167,6 @@ TEST_F(FileTest, NamesTheReasonOfARefusal) {
   EXPECT_EQ(file.GetErrorCode(), kFileAccessDenied);
   EXPECT_FALSE(file.Delete());
   EXPECT_EQ(File::MapLastError(), kFileAccessDenied);
-  // Where the system tells no more, callers still get a result that has a text.
-  EXPECT_EQ(ResultFromFileError(kFileOtherError), kErrFileIo);
 }
 
 TEST_F(FileTest, TwoOpenersMustEachAllowWhatTheOtherDoes) {
