@@ -120,7 +120,12 @@ HRESULT IndexManager::DeleteIndex(IIndex* index) {
   definitions.erase(definitions.begin() + position);
   RETURN_IF_FAILED(WriteDefinitions(definitions));
   m_indexes.erase(m_indexes.begin() + position);
-  OnIndexesChanged();
+  // The index has gone, whether or not there is memory for the new list. Whoever needs that later
+  // reads the definitions again.
+  Guarded([&] {
+    OnIndexesChanged();
+    return S_OK;
+  });
   return S_OK;
 }
 

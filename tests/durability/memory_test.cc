@@ -36,16 +36,24 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
   {
     TableUser user(Path(folder.Wide("initial")));
     ASSERT_EQ(user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
-    for (const Step& step :
-         {Step{kAddField, 1}, {kInsert, 1, 0, 9}, {kInsert, 2, 0, 9}, {kInsert, 3}, {kDelete, 2}}) {
+    for (const Step& step : {Step{kAddField, 1},
+                             {kInsert, 1, 0, 9},
+                             {kInsert, 2, 0, 9},
+                             {kInsert, 3},
+                             {kDelete, 2},
+                             {kCreateIndex}}) {
       ASSERT_TRUE(user.Perform(step, &initial));
     }
   }
-  const std::pair<Step, int64_t> kChanges[] = {
-      {{kAddField, 0}, kStride},        {{kDeleteField, 1}, kStride},
-      {{kRenameField, 1}, kStride},     {{kCompact}, kStride},
-      {{kInsert, 5, 1, 9}, kRowStride}, {{kUpdate, 1, 1, 300}, kRowStride},
-      {{kDelete, 1}, kRowStride},       {{kTruncate}, kStride}};
+  const std::pair<Step, int64_t> kChanges[] = {{{kAddField, 0}, kStride},
+                                               {{kDeleteField, 1}, kStride},
+                                               {{kRenameField, 1}, kStride},
+                                               {{kCompact}, kStride},
+                                               {{kInsert, 5, 1, 9}, kRowStride},
+                                               {{kUpdate, 1, 1, 300}, kRowStride},
+                                               {{kDelete, 1}, kRowStride},
+                                               {{kTruncate}, kStride},
+                                               {{kDropIndex}, 3}};
   for (const auto& [step, stride] : kChanges) {
     for (int64_t failing = 1, made = 1; failing <= made + stride; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
