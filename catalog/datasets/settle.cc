@@ -5,6 +5,7 @@
 #include "catalog/datasets/dataset_items.h"
 #include "catalog/datasets/extended_catalog.h"
 #include "catalog/items/item_types.h"
+#include "catalog/tables/folder_survey.h"
 #include "system/result_codes.h"
 #include "xml/contexts/field_contexts.h"
 #include "xml/stored_definition.h"
@@ -27,6 +28,17 @@ HRESULT FindTableName(Catalog& catalog, int32_t tableId, std::u16string* name) {
     if (table.entry.id == tableId) return StoreResult(name, table.name);
   }
   return kErrTableNotFound;
+}
+
+// S_FALSE for a table that is there although it was not found by its name: a power cut can leave
+// the list with an old index. Its definition could not be made again, so the rows of the list tell.
+HRESULT HasEnded(Catalog& catalog, TextView name) {
+  std::vector<ListedTable> tables;
+  RETURN_IF_FAILED(catalog.ListTables(&tables));
+  const auto table = std::ranges::find_if(
+      tables, [&](const ListedTable& each) { return ToLower(each.name) == ToLower(name); });
+  if (table == tables.end()) return S_OK;
+  return ListDeletedTables(Path(catalog.GetPath())).contains(table->entry.id) ? S_OK : S_FALSE;
 }
 
 // An item that lies nowhere keeps the directory that its path names.
@@ -122,7 +134,11 @@ HRESULT SettleTable(ExtendedCatalog& catalog, int32_t tableId, CatalogItem& item
   // It needs no lock, which a writer of rows would refuse: fields change only in a DatasetChange.
   DatafilePtr table;
   const HRESULT opened = OpenDatafile(&catalog, name, OpenMode::kReadOnly, &table);
-  if (opened == kErrTableNotFound) return DeleteItemAndRelationships(catalog, item);
+  if (opened == kErrTableNotFound) {
+    const HRESULT ended = HasEnded(catalog, name);
+    RETURN_IF_FAILED(ended);
+    if (ended == S_OK) return DeleteItemAndRelationships(catalog, item);
+  }
 
   const FieldSet* fields = SUCCEEDED(opened) ? table->GetSchema().fields.Get() : nullptr;
   RETURN_IF_FAILED(SettleItemRow(catalog, name, fields, &item));

@@ -10,6 +10,7 @@
 #include <map>
 #include <set>
 
+#include "catalog/datasets/change_note.h"
 #include "catalog/locks/lock_manager.h"
 #include "catalog/system_names.h"
 #include "platform/file_sharing.h"
@@ -451,6 +452,33 @@ TEST_F(PowerCutTest, AnOldIndexThatCannotBeChangedIsReplaced) {
   TableUser user{Path(m_folder.Wide())};
   EXPECT_TRUE(user.Perform({kDelete, 2}, &m_model));
   EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+}
+
+// The list has the row of a table that was renamed, and the index from before, as a power cut under
+// an earlier version could leave them.
+TEST(RepairTest, ATableThatTheIndexOfTheListLacksKeepsItsDefinition) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide())};
+  ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+  ASSERT_EQ(catalog.Close(), S_OK);
+  const std::string index = folder.Narrow("a00000001.TablesByName.atx");
+  const std::vector<uint8_t> oldKeys = LoadFile(index);
+  ASSERT_EQ(catalog.Open(), S_OK);
+  ASSERT_EQ(catalog.RenameTable(u"\\Towns", u"Cities"), S_OK);
+  std::vector<CatalogItem> items;
+  ASSERT_EQ(catalog.GetItems().ListItems(&items), S_OK);
+  ASSERT_EQ(catalog.Close(), S_OK);
+  SaveFile(index, oldKeys);
+  const auto item = std::ranges::find(items, u"Cities", &CatalogItem::name);
+  ASSERT_NE(item, items.end());
+  ASSERT_EQ(WriteNote(Path(folder.Wide()), {item->uuid}), S_OK);
+
+  ASSERT_EQ(catalog.Open(), S_OK);
+  TableEntry entry;
+  ASSERT_EQ(catalog.LookUpTable(u"Cities", &entry), S_FALSE);
+  ASSERT_EQ(catalog.CompactDatabase(), S_OK);
+  std::string definition;
+  EXPECT_EQ(catalog.GetDefinitionByPath(u"\\Cities", &definition), S_OK);
 }
 
 // The disk has the rows of a new table in the system tables, and their indexes as they were.
