@@ -89,11 +89,13 @@ bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
   m_changing = m_loaded = false;
   const HRESULT result = Guarded([&] {
+    // First, so that ordered writes wait for this together with the entries. On the disk, it must
+    // not be older than the counts in the data file.
+    const bool offsetsSettled = m_offsets.WriteHeader() || FailInOffsetFile();
     const bool rowsSettled = SettleRows();
     const bool listSettled = m_space.CloseList();
     // Whichever of the last two writes makes the lengths agree is the last of all.
-    m_loaded = rowsSettled && (m_offsets.WriteHeader() || FailInOffsetFile()) &&
-               (listSettled || Fail(kFileWriteFailed)) &&
+    m_loaded = offsetsSettled && rowsSettled && (listSettled || Fail(kFileWriteFailed)) &&
                ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
                 FailInDataFile());
     return S_OK;

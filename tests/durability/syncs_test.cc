@@ -737,8 +737,9 @@ TEST_F(SubfileSyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeO
     EXPECT_THAT(DescribeCalls([&] { return m_subfile.UpdateRecord(id, longer); }),
                 ElementsAre("write", "sync .kvttable", "write"));
   }
+  // The counts of the one file, which reach the disk with its entries, and those of the other.
   EXPECT_THAT(DescribeCalls([&] { return m_subfile.WriteHeaders(); }),
-              ElementsAre("sync .kvttablx", "write"));
+              ElementsAre("write", "sync .kvttablx", "write"));
 }
 
 // Else the entry on the disk could still lead to the old record when its space is marked.
