@@ -83,6 +83,8 @@ class TableCatalog {
   virtual HRESULT FreeTableLock(std::u16string_view name, LockKind kind) = 0;
   // Whether this catalogue holds a lock of exactly this kind on the table.
   virtual bool HoldsLock(std::u16string_view name, LockKind kind) const = 0;
+  // Whether a power cut would be followed by a repair of the system tables.
+  virtual bool HasNote() const { return true; }
 
   // The storage parameters of a configuration keyword; the empty keyword means DEFAULTS.
   virtual HRESULT ResolveStorageParameters(std::u16string_view keyword,

@@ -132,6 +132,7 @@ class Catalog : public TableCatalog {
   bool HoldsLock(std::u16string_view name, LockKind kind) const override {
     return m_locks.IsLockHeld(name, kind);
   }
+  bool HasNote() const override { return m_note.IsJoined() || m_isRepairing || m_isBeyondRepair; }
   // Locks taken here do not refresh or flush any table.
   LockManager& GetLockManager() { return m_locks; }
 

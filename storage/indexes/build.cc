@@ -155,7 +155,7 @@ HRESULT IndexManager::BuildSpatialIndexIfNoGrid() {
 }
 
 HRESULT IndexManager::TruncateIndexes() {
-  return m_loadOnly ? S_OK : BuildIndexKeys(m_descriptors);
+  return MayBuild() ? BuildIndexKeys(m_descriptors) : S_OK;
 }
 
 void IndexManager::BuildLostIndexes() {

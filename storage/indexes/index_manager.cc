@@ -60,7 +60,7 @@ HRESULT IndexManager::BeginRowChanges() {
   if (m_allFilesMarked) return S_OK;
   m_changesBegun = true;
   RETURN_IF_FAILED(RequireDefinitions());
-  if (!m_loadOnly && !m_buildFailed) BuildLostIndexes();
+  if (MayBuild() && !m_buildFailed) BuildLostIndexes();
   return MarkFiles();
 }
 

@@ -61,8 +61,8 @@ class IndexManager {
   // Reads the definitions again if that has failed. Until it succeeds, HasIndexes and
   // IsFieldIndexed may deny indexes that exist.
   HRESULT RequireDefinitions();
-  // Builds the lost indexes and marks all. Costs nothing after the first call under a lock. After
-  // a failure the rows must not be changed.
+  // Builds the lost indexes, if the table keeps any, and marks all. Costs nothing after the first
+  // call under a lock. After a failure the rows must not be changed.
   HRESULT BeginRowChanges();
   // Marks the files that were built since then. Due before a change of a row is taken back.
   HRESULT MarkFiles();
@@ -165,7 +165,7 @@ class IndexManager {
   HRESULT FeedRows(Descriptors descriptors);
   HRESULT RebuildIndex(IndexInfo* descriptor) { return BuildIndexKeys({&descriptor, 1}); }
   void BuildLostIndexes();
-  bool MayBuild() const { return !m_loadOnly && m_table->MayWrite(); }
+  bool MayBuild() const { return !m_loadOnly && m_table->KeepsIndexes() && m_table->MayWrite(); }
 
   // Searches (queries.cc).
   // Calls `ask`, and once more after a build if the index is lost and may be built.

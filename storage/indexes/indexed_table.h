@@ -45,6 +45,9 @@ class IndexedTable {
   // True under the write lock and while the table is being created. Otherwise the indexes write,
   // build and delete nothing.
   virtual bool MayWrite() = 0;
+  // False while nothing would tell after a power cut that the indexes are older than the rows. All
+  // of them are lost then, and stay so.
+  virtual bool KeepsIndexes() { return true; }
   // Due before an index is built outside a change of the table, as for a query: it tells other
   // processes that their caches are out of date. After a failure nothing may be written.
   virtual HRESULT AnnounceChange() = 0;

@@ -78,6 +78,9 @@ class TableSubfile {
   bool MayBeTorn(int32_t objectId);
   // Stores the counts that were taken from the records, without any other change.
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
+  // For a run of changes without a note: until it has ended on the disk, a power cut leaves the file
+  // at another length than its header says, and so has the counts taken from the records.
+  bool GiveUpCounts();
   // Old records stay as they are until no entry on the disk can point to them. What is still held
   // back when the table is closed is lost until FindLostSpace() or a compaction.
   bool HoldsSpaceBack() const { return m_space.HoldsBack(); }

@@ -85,6 +85,14 @@ bool TableSubfile::MarkAsChanging() {
          FailInDataFile();
 }
 
+bool TableSubfile::GiveUpCounts() {
+  if (!BeginChange()) return false;
+  if (!MarkAsChanging()) return false;
+  // The disk may get the header after all else. So the file never has the old length again.
+  m_header.fileSize = std::max(m_header.fileSize, m_storedFileSize + 1);
+  return SyncDataFile();
+}
+
 bool TableSubfile::WriteHeaders() {
   if (!m_changing) return true;
   m_changing = m_loaded = false;

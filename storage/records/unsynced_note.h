@@ -50,6 +50,8 @@ class UnsyncedNote {
   // Counts this object as a writer, once. `files` are those whose sizes matter to a repair.
   Answer Join(std::span<const Path> files);
   bool IsJoined() const { return m_isJoined; }
+  // Why Join has failed, as ReportFileError tells it.
+  HRESULT ReportFailure() const { return ReportFileError(m_file.GetErrorCode(), m_file.GetName()); }
   // Whether no other writer is alive. Holds for as long as the files are locked.
   bool IsOnlyWriter() const { return m_isJoined && !m_file.IsOpenElsewhere(); }
   // Join for one who has been told of a power cut, has repaired the files and has synced them, all

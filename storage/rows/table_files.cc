@@ -119,6 +119,8 @@ HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
   return S_OK;
 }
 
+HRESULT TableFiles::GiveUpCounts() { return ForEachFile(&TableSubfile::GiveUpCounts); }
+
 HRESULT TableFiles::FindLostSpace() { return ForEachFile(&TableSubfile::FindLostSpace); }
 
 HRESULT TableFiles::MarkHeldBack() {

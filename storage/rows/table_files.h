@@ -55,6 +55,7 @@ class TableFiles {
   bool HasMissedSync() const;
   // Whether a power cut can have harmed any record of the row.
   bool MayBeTorn(int32_t objectId) const;
+  HRESULT GiveUpCounts();
   HRESULT FindLostSpace();
   HRESULT MarkHeldBack();
   HRESULT ListHeldBack();

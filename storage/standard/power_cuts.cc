@@ -9,6 +9,7 @@
 
 #include "platform/guarded.h"
 #include "storage/standard/standard_datafile.h"
+#include "system/files/replace_file.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -30,10 +31,14 @@ void StandardDatafile::PrepareForWriting() {
 // Due under the write lock before the first change. As a rule PrepareForWriting has joined by then,
 // so that nobody had to wait for the disk under the lock.
 HRESULT StandardDatafile::JoinNote() {
-  if (!NeedsNote()) return S_OK;
+  if (m_isTemporary) return S_OK;
+  if (!NeedsNote()) {
+    m_hasNoNote = !m_catalog->HasNote();
+    return m_hasNoNote ? GoOnWithoutNote() : S_OK;
+  }
   if (m_note.IsJoined()) {
     // PrepareForWriting may have found room for a note since the last change.
-    if (std::exchange(m_syncsBeforeUnlocking, false)) m_files.SetOrdersWrites(false);
+    if (std::exchange(m_hasNoNote, false)) m_files.SetOrdersWrites(false);
     return S_OK;
   }
   const std::vector<Path> files = m_files.ListDataFiles();
@@ -42,6 +47,7 @@ HRESULT StandardDatafile::JoinNote() {
   // A note that can be read and not written tells of the power cut all the same.
   const bool isTorn = m_mayBeTorn && answer == UnsyncedNote::Answer::kFailed;
   if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
+    m_hasNoNote = false;
     // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
     m_files.SetOrdersWrites(false);
     // Somebody on another computer, say, has begun to write since the files were read.
@@ -55,9 +61,22 @@ HRESULT StandardDatafile::JoinNote() {
     answer = m_note.AfterRepair(files);
   }
   // On a full disk, say, where rows can still be deleted.
-  m_syncsBeforeUnlocking = answer == UnsyncedNote::Answer::kFailed;
-  m_files.SetOrdersWrites(m_syncsBeforeUnlocking);
-  return S_OK;
+  m_hasNoNote = answer == UnsyncedNote::Answer::kFailed;
+  m_files.SetOrdersWrites(m_hasNoNote);
+  return m_hasNoNote ? GoOnWithoutNote() : S_OK;
+}
+
+// Nobody will repair the table after a power cut, which can leave indexes and counts as they were
+// before the last rows. So none of them may pass for right, on the disk too, before anything else
+// changes. That needs no space. It is due under each lock, since another writer may have had a note
+// meanwhile and built the indexes.
+HRESULT StandardDatafile::GoOnWithoutNote() {
+  RETURN_IF_FAILED(Indexes().RequireDefinitions());
+  RETURN_IF_FAILED(Indexes().AbandonIndexes());
+  RETURN_IF_FAILED(Indexes().CloseIndexes());
+  // A file that could not be marked has been deleted.
+  if (SyncName(m_path) != S_OK) return ReportError(kErrFileIo, m_name);
+  return m_files.GiveUpCounts();
 }
 
 // Comes after a wait for the disk, with how much of each data file that has covered. Until the note

@@ -150,12 +150,22 @@ HRESULT StandardDatafile::RefreshForReading() {
 
 // Readers look at nothing but the row file to learn whether any file of the table has changed, and
 // a store through a mapping need not move its time either.
-HRESULT StandardDatafile::AnnounceChange() {
-  if (m_isWriting) return S_OK;
+HRESULT StandardDatafile::TouchRowFile() {
   m_watch.Forget();
   // After a failure this object may still hold a row file that has been replaced.
   RETURN_IF_FAILED(m_files.Recover());
   return m_files.Main().Touch() ? S_OK : ReportWriteFailure(m_files.Main());
+}
+
+// For an index that is about to be built.
+HRESULT StandardDatafile::AnnounceChange() {
+  if (!m_isWriting) {
+    RETURN_IF_FAILED(TouchRowFile());
+    // A writer who had no note and was killed may have left rows that are not on the disk yet.
+    return m_isTemporary || SyncAllFiles() ? S_OK : ReportError(kErrFileIo, m_name);
+  }
+  // Only who asks for an index gets here without a note, and has to hear why there is none.
+  return m_hasNoNote && NeedsNote() ? m_note.ReportFailure() : S_OK;
 }
 
 HRESULT StandardDatafile::ReadState() {
@@ -209,7 +219,7 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
       return result;
     }
   }
-  RETURN_IF_FAILED(m_table.AnnounceChange());
+  RETURN_IF_FAILED(m_table.TouchRowFile());
   RETURN_IF_FAILED(m_table.JoinNote());
   // Due twice: before the first change, since writers who are always killed never close the table,
   // and on closing, which begins to write once more.
@@ -239,7 +249,7 @@ HRESULT StandardDatafile::Flush() {
   const HRESULT indexes =
       Guarded([&] { return m_indexManager ? m_indexManager->FlushIndexes() : S_OK; });
   HRESULT records = Guarded([&] { return m_files.WriteHeaders(); });
-  if (m_isWriting && m_syncsBeforeUnlocking) {
+  if (m_isWriting && m_hasNoNote && NeedsNote()) {
     records = FirstFailure(records, Guarded([&] { return SyncContents(); }));
   }
   m_isWriting = false;

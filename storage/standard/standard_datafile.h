@@ -165,6 +165,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool IsBeingCreated() override { return m_hasNoOldFiles; }
   int RowFileDescriptor() override { return m_files.Main().GetDescriptor(); }
   bool MayWrite() override;
+  bool KeepsIndexes() override { return !m_hasNoNote; }
   HRESULT AnnounceChange() override;
   HRESULT SaveGridSizes() override;
   HRESULT ScanRowKeys(std::span<const int32_t> fields, const RowKeysVisitor& visit) override;
@@ -176,6 +177,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   HRESULT OpenFiles(OpenMode mode);
   void CloseFiles();
   HRESULT ReadState();
+  HRESULT TouchRowFile();
 
   TableDefinition Definition() const;
   HRESULT Adopt(const TableDefinition& definition, TableHeader header);
@@ -189,6 +191,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
 
   bool NeedsNote() const;
   HRESULT JoinNote();
+  HRESULT GoOnWithoutNote();
   HRESULT LeaveNote(std::span<const int64_t> syncedSizes);
   HRESULT GiveSpaceBack();
   HRESULT RunUnderBriefLock(const std::function<HRESULT()>& step);
@@ -251,8 +254,8 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   // A power cut has struck while somebody was writing, and nobody has repaired the table yet.
   bool m_mayBeTorn = false;
   UnsyncedNote m_note;
-  // Because there can be no note.
-  bool m_syncsBeforeUnlocking = false;
+  // There could be no note for the last change.
+  bool m_hasNoNote = false;
   // Where Close puts off its waits for the disk; null for most tables, which wait.
   UnsyncedFiles* m_unsynced = nullptr;
   // Holds the files of a temporary table.

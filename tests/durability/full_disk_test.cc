@@ -9,11 +9,15 @@
 #include "sql/commands/command.h"
 #include "system/objects/error_manager.h"
 #include "system/text/bstr.h"
+#include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
+#include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
 namespace {
+
+using enum Step::Kind;
 
 // The texts of the records that give a full disk as the cause.
 std::string RecordsOfFullDisk() {
@@ -61,6 +65,25 @@ TEST(FullDiskTest, EveryFailureLeavesARecordWithTheFile) {
     }
     EXPECT_GT(call, 1);
   }
+}
+
+TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
+  const ScratchFolder folder;
+  TableUser user{Path(folder.Wide())};
+  Model model;
+  ASSERT_EQ(user.Create({}, 16), S_OK);
+  for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, &model));
+  ASSERT_TRUE(user.Perform({kClose}, &model));
+
+  InjectFault(Fault::kFullDisk, 1);
+  for (const Step& step : {Step{kDelete, 1}, {kDeleteBySql, 2}, {kClose}, {kDelete, 3}}) {
+    EXPECT_TRUE(user.Perform(step, &model)) << step.key;
+  }
+  EXPECT_TRUE(FilesLike(Path(folder.Wide()), u"*.unsynced").empty());
+  EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/false), "");
+  InjectFault(Fault::kNone);
+  EXPECT_TRUE(user.Perform({kUpdate, 4, 1}, &model));
+  EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
 }
 
 }  // namespace

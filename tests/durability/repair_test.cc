@@ -211,7 +211,7 @@ TEST_F(PowerCutTest, TheRepairDropsALostRowAlsoWhenTheNoteCannotBeWritten) {
   SetSharingPatience(std::chrono::milliseconds(1));
   TableUser user{Path(m_folder.Wide())};
   ASSERT_TRUE(user.Perform({kInsert, 30, 0, 50}, &m_model));
-  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+  EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "");
   SetSharingPatience(kDefaultSharingPatience);
 }
 

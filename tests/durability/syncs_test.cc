@@ -21,6 +21,7 @@
 namespace tabrinx {
 namespace {
 
+using namespace std::string_literals;
 using enum Step::Kind;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -107,6 +108,30 @@ class SyncsTest : public testing::Test {
       unsynced.insert("folder");
     }
     return unsynced;
+  }
+
+  // The indexes of the table that are refused on the disk by the time of its first other change.
+  static std::set<std::string> FindIndexesGivenUpFirst(const std::vector<DiskCall>& calls,
+                                                       const std::string& table) {
+    std::set<std::string> marked;
+    std::set<std::string> synced;
+    for (const DiskCall& call : calls) {
+      if (!call.name.starts_with(table)) continue;
+      const bool isIndex = call.name.ends_with(".atx") || call.name.ends_with(".spx");
+      if (call.kind == DiskCall::kWrite && !isIndex) break;
+      if (call.kind == DiskCall::kWrite && call.bytes.ends_with("\2\0\0\0"s))
+        marked.insert(call.name);
+      if (call.kind == DiskCall::kSync && marked.contains(call.name)) synced.insert(call.name);
+    }
+    return synced;
+  }
+
+  // Whether there can be a note. Else its file can be read and not written.
+  void AllowNote(const std::string& name, bool isAllowed) const {
+    const std::filesystem::path note = m_folder.Narrow(name + ".unsynced");
+    std::ofstream(note, std::ios::app).close();
+    using enum std::filesystem::perms;
+    std::filesystem::permissions(note, isAllowed ? owner_read | owner_write : owner_read);
   }
 
   // What the note of the table tells after a restart of the system.
@@ -331,13 +356,99 @@ TEST_F(SyncsTest, RowsWaitForTheDiskOnlyAsLongAsThereCanBeNoNote) {
   EXPECT_FALSE(waits(Perform({{kInsert, 7}})));
 }
 
+// Nothing would tell after a power cut that they are older than the rows.
+TEST_F(SyncsTest, WithoutANoteIndexesAreGivenUpBeforeTheFirstChangeUnderEachLock) {
+  for (const int32_t round : {1, 2}) {
+    // Who has a note builds them.
+    AllowNote(m_table, true);
+    TableUser other{Path(m_folder.Wide())};
+    ASSERT_TRUE(other.Perform({kUpdate, 1, round}, &m_model));
+    ASSERT_EQ(other.FindDifference(m_model, /*needsIndexes=*/true), "");
+    ASSERT_TRUE(other.Perform({kClose}, &m_model));
+    AllowNote(m_table, false);
+    EXPECT_EQ(FindIndexesGivenUpFirst(Perform({{kUpdate, 3, round}}), m_table).size(), 3);
+  }
+}
+
+// Nothing else would tell after a power cut that the header still counts a row that has gone.
+TEST_F(SyncsTest, WithoutANoteTheDataFileIsLongerBeforeARowGoesAndNeverAsLongAsBefore) {
+  AllowNote(m_table, false);
+  const std::string rowFile = m_table + ".kvttable";
+  const int64_t oldSize = std::filesystem::file_size(m_folder.Narrow(rowFile));
+  int64_t size = oldSize;
+  int64_t syncedSize = oldSize;
+  for (const DiskCall& call : Perform({{kDelete, 1}})) {
+    if (call.name == rowFile && call.kind == DiskCall::kWrite) {
+      size = call.newSize;
+      EXPECT_GT(size, oldSize);
+    }
+    if (call.name == rowFile && call.kind == DiskCall::kSync) syncedSize = size;
+    EXPECT_TRUE(call.name != m_table + ".kvttablx" || syncedSize > oldSize);
+  }
+  EXPECT_GT(size, oldSize);
+}
+
+TEST_F(SyncsTest, NobodyBuildsAnIndexUntilThereIsANote) {
+  AllowNote(m_table, false);
+  const std::vector<DiskCall> calls = Record([&] {
+    for (const Step& step : std::initializer_list<Step>{{kInsert, 4},
+                                                        {kDeleteBySql, 1},
+                                                        {kUpdate, 3, 1},
+                                                        {kAddField, 2},
+                                                        {kRenameField, 1},
+                                                        {kCompact},
+                                                        {kLoadOnlyOn},
+                                                        {kInsert, 5}}) {
+      EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
+    }
+    // Who asks for indexes hears that there are none.
+    EXPECT_NE(m_user.Run({kLoadOnlyOff}, m_model), S_OK);
+    EXPECT_NE(m_user.Run({kCreateIndex}, m_model), S_OK);
+    for (const Step& step : std::initializer_list<Step>{{kDelete, 5}, {kTruncate}, {kInsert, 6}}) {
+      EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
+    }
+  });
+  for (const DiskCall& call : calls) {
+    EXPECT_FALSE(call.name.ends_with(".atx.new") || call.name.ends_with(".spx.new")) << call.name;
+  }
+  EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/false), "");
+
+  AllowNote(m_table, true);
+  Perform({{kInsert, 7}});
+  EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
+}
+
+// A writer who had no note and was killed can have left others, and no note tells of them.
+TEST_F(SyncsTest, AQueryBuildsIndexesOnlyOfRowsThatAreOnTheDisk) {
+  AllowNote(m_table, false);
+  Perform({{kUpdate, 3, 1}, {kClose}});
+  AllowNote(m_table, true);
+  Datafile* table = nullptr;
+  ASSERT_EQ(m_user.Open(), S_OK);
+  ASSERT_EQ(m_user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
+            S_OK);
+  TableLockHolder lock(&m_user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  const std::vector<DiskCall> calls = Perform({{kQuery}});
+  const auto isNewIndex = [](const DiskCall& call) { return call.name.ends_with(".atx.new"); };
+  const auto index = std::ranges::find_if(calls, isNewIndex);
+  ASSERT_NE(index, calls.end());
+  const auto isRowSync = [&](const DiskCall& call) {
+    return call.kind == DiskCall::kSync && call.name == m_table + ".kvttablx";
+  };
+  EXPECT_TRUE(std::any_of(calls.begin(), index, isRowSync));
+}
+
 // Nothing would tell after a power cut that their counts and indexes are older than their rows.
 TEST_F(SyncsTest, WithoutANoteSystemTablesAreOnTheDiskAfterEachChange) {
   Perform({{kClose}});
   File note(m_folder.Wide("kvt.unsynced"));
   ASSERT_TRUE(note.Open(FileAccess::kRead, FileShare::kRead, FileDisposition::kOpenAlways));
   SetSharingPatience(std::chrono::milliseconds(1));
-  EXPECT_THAT(FindUnsynced(Perform({{kCreateTable}})), IsEmpty());
+  const std::vector<DiskCall> calls = Perform({{kCreateTable}});
+  EXPECT_THAT(FindUnsynced(calls), IsEmpty());
+  // Else a table that has been renamed could be found under neither name.
+  EXPECT_EQ(FindIndexesGivenUpFirst(calls, BaseNameOf(u"KVT_SystemCatalog")).size(), 1);
   SetSharingPatience(kDefaultSharingPatience);
 }
 
