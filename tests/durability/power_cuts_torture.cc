@@ -87,6 +87,13 @@ class ReadOnlyFolder {
   const fs::path m_folder;
 };
 
+// Its file can be read and not written from now on.
+void ForbidNote(const Path& file) {
+  const fs::path note = UnsyncedNote::PathFor(file).Text();
+  std::ofstream(note, std::ios::app).close();
+  fs::permissions(note, fs::perms::owner_read);
+}
+
 // --- Rows of one table ---------------------------------------------------------------------------
 
 // Kills the writers. Others take their place.
@@ -102,6 +109,8 @@ struct RowScript {
   int32_t moreFields = 0;
   // The write lock is held from each opening to its closing, so writes go through mappings.
   bool holdsLock = false;
+  // As on a full disk. Then each step is on the disk when it is done.
+  bool hasNoNote = false;
 };
 
 class RowScenario : public Scenario {
@@ -122,7 +131,10 @@ class RowScenario : public Scenario {
         Expect(user.Perform({kInsert, key, 0, key % 3 == 2 ? 0 : 150}, &model), "no first rows");
       }
     }
+    TableEntry entry;
+    Require(user.GetCatalog().LookUpTable(TableUser::kTable, &entry));
     Expect(user.Perform({kClose}, &model), "the first rows cannot be closed");
+    if (m_script.hasNoNote) ForbidNote(user.GetCatalog().TableFilePath(entry.id, false));
     m_folder = folder;
     m_states = {model};
     m_lastSyncs = {0};
@@ -150,7 +162,8 @@ class RowScenario : public Scenario {
       Require(m_heldLock->Acquire());
     }
     m_states.push_back(model);
-    m_lastSyncs.push_back(step.kind == kClose && !isKill ? turn + 1 : m_lastSyncs.back());
+    const bool isSynced = m_script.hasNoNote || (step.kind == kClose && !isKill);
+    m_lastSyncs.push_back(isSynced ? turn + 1 : m_lastSyncs.back());
     const bool isLast = turn + 1 == m_script.steps.size() + m_script.othersSteps.size();
     if (isLast) m_users.clear();
     return !isLast;
@@ -180,7 +193,7 @@ class RowScenario : public Scenario {
     rows.clear();
     Expect(user.ReadRows(&rows) == S_OK, "the rows cannot be read");
     ExpectAllowedRows(states, rows);
-    Demand(user.FindDifference(rows, /*needsIndexes=*/isClosed), "at first");
+    Demand(user.FindDifference(rows, /*needsIndexes=*/isClosed && !m_script.hasNoNote), "at first");
 
     TakeChanges(user, &rows);
     Demand(user.FindDifference(rows, /*needsIndexes=*/true), "after changes");
@@ -437,6 +450,10 @@ std::vector<RowScript> MakeRowScripts() {
        .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
        .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
       {.name = "rows beside space of another writer", .steps = holder, .othersSteps = finder},
+      {.name = "rows in freed space, without a note", .steps = reuse, .hasNoNote = true},
+      {.name = "rows without a note",
+       .steps = {{kInsert, 41, 1, 50}, {kUpdate, 3, 1, 400}, {kDelete, 4}, kKill, {kUpdate, 5, 1}},
+       .hasNoNote = true},
   };
 }
 
@@ -444,8 +461,10 @@ std::vector<RowScript> MakeRowScripts() {
 
 class DatasetScenario : public Scenario {
  public:
-  explicit DatasetScenario(const Operation& operation)
-      : Scenario(operation.name), m_operation(operation) {}
+  explicit DatasetScenario(const Operation& operation, bool hasNote = true)
+      : Scenario(operation.name + (hasNote ? "" : " without a note")),
+        m_operation(operation),
+        m_hasNote(hasNote) {}
 
   void Prepare(const Path& folder) override {
     const ScratchFolder scratch;
@@ -464,6 +483,7 @@ class DatasetScenario : public Scenario {
     };
     addStatesAlong(m_operation.halfWays);
     addStatesAlong({m_operation.action});
+    if (!m_hasNote) ForbidNote(folder / u"kvt");
     m_catalog.emplace(folder);
     Require(m_catalog->Open());
   }
@@ -519,6 +539,7 @@ class DatasetScenario : public Scenario {
 
  private:
   const Operation m_operation;
+  const bool m_hasNote;
   std::vector<State> m_states;  // all that a cut may leave; the last is the finished one
   std::optional<ExtendedCatalog> m_catalog;
   size_t m_stepsDone = 0;
@@ -730,6 +751,8 @@ std::vector<std::unique_ptr<Scenario>> MakeScenarios() {
   }
   for (const Operation& operation : MakeOperations()) {
     scenarios.push_back(std::make_unique<DatasetScenario>(operation));
+    if (operation.name != "rename table") continue;
+    scenarios.push_back(std::make_unique<DatasetScenario>(operation, /*hasNote=*/false));
   }
   return scenarios;
 }
