@@ -27,6 +27,7 @@
 #include "platform/little_endian.h"
 #include "storage/records/record_file.h"
 #include "system/files/file_status.h"
+#include "system/files/replace_file.h"
 
 namespace tabrinx {
 namespace {
@@ -238,7 +239,7 @@ UnsyncedNote::Answer UnsyncedNote::Enter(bool unlessPowerCut, std::span<const Pa
 bool UnsyncedNote::PutOnDisk(uint32_t flags) {
   if (!m_file.Flush()) return false;
   const bool nameIsOnDisk = (flags & kNameIsOnDisk) != 0;
-  if (!nameIsOnDisk && !File::SyncFolder(Path(m_file.GetName()).GetDirectory())) return false;
+  if (!nameIsOnDisk && SyncName(m_file.GetName()) != S_OK) return false;
   const FileGate gate = m_file.PassGate();
   Contents contents;
   if (gate.Error() != 0 || !Read(&contents)) return false;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -15,6 +16,7 @@
 #include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
+#include "tests/support/child_process.h"
 #include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 
@@ -750,6 +752,20 @@ TEST(NoteSyncsTest, ANoteJoinedAgainAtOnceStaysAsItIsOnTheDisk) {
       file, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1));
   EXPECT_EQ(countSyncs(), 0);
   EXPECT_FALSE(tellsOfPowerCutAfterRestart());
+}
+
+// He cannot wait for the folder. Without a note he could have no indexes.
+TEST(NoteSyncsTest, WhoMayWriteInAFolderAndNotListItCanHaveANote) {
+  constexpr uid_t kNobody = 65534;
+  const ScratchFolder folder;
+  std::filesystem::permissions(folder.Narrow(), std::filesystem::perms{0333});
+  ChildProcess user([&] {
+    if (geteuid() == 0 && setuid(kNobody) != 0) return 2;
+    UnsyncedNote note(Path(folder.Wide("a1.kvttable")));
+    return note.Join({}) == UnsyncedNote::Answer::kJoined ? 0 : 1;
+  });
+  EXPECT_EQ(user.Wait(), 0);
+  std::filesystem::permissions(folder.Narrow(), std::filesystem::perms{0700});
 }
 
 // He may open the table while the last user of the workspace clears up.
