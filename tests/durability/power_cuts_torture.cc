@@ -5,9 +5,15 @@
 //
 //   power_cuts_torture                    a sample of the cuts, in seconds
 //   power_cuts_torture STRIDE [NAME]      every STRIDE-th cut of each script with NAME in its name
+//   power_cuts_torture pages [NAME]       likewise, before each wait for the disk, images in which
+//                                         one page alone is missing, is there, or is outdated
 //   power_cuts_torture 0 NAME CUT SEED    one image again, which is left in the present folder
 //
 // Each failure is told with the arguments that repeat it.
+
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -19,6 +25,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 
 #include "tests/durability/dataset_operations.h"
 #include "tests/durability/simulated_disk.h"
@@ -33,6 +40,7 @@ namespace {
 namespace fs = std::filesystem;
 using enum Step::Kind;
 
+constexpr int64_t kPageSize = 4096;
 constexpr int64_t kImagesOfCut = 8;
 // How many cuts of each script the short run tries. Under the address sanitizer an image takes many
 // times as long.
@@ -53,6 +61,8 @@ class Scenario {
 
   // Makes the workspace, and closes it.
   virtual void Prepare(const Path& folder) = 0;
+  // Adds what the disk has besides the files that have been prepared.
+  virtual void CompleteDisk(SimulatedDisk*) const {}
   // Takes the next step in the workspace. False, with nothing left open, when it was the last.
   virtual bool TakeStep() = 0;
   // Opens an image for writing and closes it, so that whatever a cut has left is mended.
@@ -94,6 +104,18 @@ void ForbidNote(const Path& file) {
   fs::permissions(note, fs::perms::owner_read);
 }
 
+// Each note begins with the id of the boot in which it was written, as text. With another first
+// letter it counts as one of an earlier boot, and with a third as one of a boot before that.
+void PretendRestart(const fs::path& folder) {
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+    if (entry.path().extension() != ".unsynced" || entry.file_size() == 0) continue;
+    std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
+    const int letter = note.peek();
+    note.seekp(0);
+    note.put(letter == '0' ? '1' : letter == '1' ? '2' : '0');
+  }
+}
+
 // --- Rows of one table ---------------------------------------------------------------------------
 
 // Kills the writers. Others take their place.
@@ -105,6 +127,9 @@ struct RowScript {
   // As many of a second writer, which take turns with the first's.
   std::vector<Step> othersSteps = {};
   int32_t initialRows = 40;
+  // New rows that come before the others, and are lost in a first cut: the disk has their pages,
+  // but not the sizes that the files have had with them.
+  std::vector<Step> lostSteps = {};
   std::u16string keyword = {};
   int32_t moreFields = 0;
   // The write lock is held from each opening to its closing, so writes go through mappings.
@@ -137,8 +162,14 @@ class RowScenario : public Scenario {
     if (m_script.hasNoNote) ForbidNote(user.GetCatalog().TableFilePath(entry.id, false));
     m_folder = folder;
     m_states = {model};
+    m_rows = {model.Rows()};
     m_lastSyncs = {0};
     StartUsers();
+    if (!m_script.lostSteps.empty()) LoseSteps(model);
+  }
+
+  void CompleteDisk(SimulatedDisk* disk) const override {
+    for (const auto& [name, bytes] : m_bytesBehindEnds) disk->PutBehindEnd(name, bytes);
   }
 
   bool TakeStep() override {
@@ -162,6 +193,7 @@ class RowScenario : public Scenario {
       Require(m_heldLock->Acquire());
     }
     m_states.push_back(model);
+    m_rows.push_back(model.Rows());
     const bool isSynced = m_script.hasNoNote || (step.kind == kClose && !isKill);
     m_lastSyncs.push_back(isSynced ? turn + 1 : m_lastSyncs.back());
     const bool isLast = turn + 1 == m_script.steps.size() + m_script.othersSteps.size();
@@ -177,25 +209,26 @@ class RowScenario : public Scenario {
 
   void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const override {
     const size_t lastSync = m_lastSyncs[stepsDone];
-    std::vector<DescribedRows> states;
-    for (size_t i = lastSync; i <= stepsDone + isInStep; ++i) states.push_back(m_states[i].Rows());
+    const std::span states =
+        std::span(m_rows).subspan(lastSync, stepsDone + isInStep + 1 - lastSync);
     const bool isClosed = states.size() == 1;
+    const Versions versions = FindVersions(states);
     DescribedRows rows;
     {
       const ReadOnlyFolder readOnly(folder);
       TableUser reader(folder);
       Expect(reader.ReadRows(&rows) == S_OK, "who may only read cannot");
-      ExpectAllowedRows(states, rows);
+      ExpectAllowedRows(versions, rows);
       Demand(reader.FindDifference(rows, /*needsIndexes=*/false), "for a reader");
     }
 
     TableUser user(folder);
     rows.clear();
     Expect(user.ReadRows(&rows) == S_OK, "the rows cannot be read");
-    ExpectAllowedRows(states, rows);
+    ExpectAllowedRows(versions, rows);
     Demand(user.FindDifference(rows, /*needsIndexes=*/isClosed && !m_script.hasNoNote), "at first");
 
-    TakeChanges(user, &rows);
+    TakeChanges(user, versions, &rows);
     Demand(user.FindDifference(rows, /*needsIndexes=*/true), "after changes");
     Demand(user.FindLeftovers(), "after changes");
     Demand(user.FindDifference(rows, /*needsIndexes=*/true), "after compaction");
@@ -210,6 +243,29 @@ class RowScenario : public Scenario {
     m_users.clear();
     m_users.emplace_back(m_folder);
     if (!m_script.othersSteps.empty()) m_users.emplace_back(m_folder);
+  }
+
+  void LoseSteps(Model model) {
+    const fs::path folder = m_folder.Text();
+    std::map<fs::path, uintmax_t> oldSizes;
+    for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
+      oldSizes[file.path()] = file.file_size();
+    }
+    for (const Step& step : m_script.lostSteps) {
+      Expect(m_users[0].Perform(step, &model), "a row that is to be lost cannot be stored");
+    }
+    KillUsers();
+    for (const auto& [path, size] : oldSizes) {
+      if (path.extension() == ".unsynced" || fs::file_size(path) <= size) continue;
+      std::string bytes(kPageSize - size % kPageSize, '\0');
+      std::ifstream stream(path, std::ios::binary);
+      stream.seekg(size);
+      stream.read(bytes.data(), bytes.size());
+      m_bytesBehindEnds[path.filename()] = bytes;
+      fs::resize_file(path, size);
+    }
+    PretendRestart(folder);
+    StartUsers();
   }
 
   // The system closes their files, and nothing that they would have done is done.
@@ -233,47 +289,53 @@ class RowScenario : public Scenario {
     Expect(difference.empty(), when + ": " + difference);
   }
 
+  // What each row may be, by its key. An empty text stands for a row that is not there.
+  using Versions = std::map<int32_t, std::set<std::string_view>>;
+
+  static Versions FindVersions(std::span<const DescribedRows> states) {
+    Versions versions;
+    for (const DescribedRows& state : states) {
+      for (const auto& [key, row] : state) versions[key].insert(row);
+    }
+    for (auto& [key, rows] : versions) {
+      const auto hasRow = [key = key](const DescribedRows& state) { return state.contains(key); };
+      if (!std::ranges::all_of(states, hasRow)) rows.insert("");
+    }
+    return versions;
+  }
+
   // A row that is alike in all states must be there as it was. Others may be as in one of them, or
   // missing.
-  void ExpectAllowedRows(const std::vector<DescribedRows>& states,
-                         const DescribedRows& rows) const {
-    std::set<int32_t> keys;
-    for (const DescribedRows& state : states) {
-      for (const auto& [key, row] : state) keys.insert(key);
-    }
+  void ExpectAllowedRows(const Versions& allowed, const DescribedRows& rows) const {
     for (const auto& [key, row] : rows) {
-      Expect(keys.contains(key), "a row that nobody has written: " + row);
+      Expect(allowed.contains(key), "a row that nobody has written: " + row);
     }
-    const auto find = [](const DescribedRows& state, int32_t key) {
-      const auto found = state.find(key);
-      return found == state.end() ? std::string() : found->second;
-    };
-    for (const int32_t key : keys) {
-      std::set<std::string> versions;
-      for (const DescribedRows& state : states) versions.insert(find(state, key));
-      const std::string row = find(rows, key);
+    for (const auto& [key, versions] : allowed) {
+      const auto found = rows.find(key);
+      const std::string_view row = found == rows.end() ? std::string_view() : found->second;
       const bool mayBeMissing = versions.size() > 1;
       const bool isAllowed = versions.contains(row) || (mayBeMissing && row.empty()) ||
                              (!m_script.keyword.empty() && IsMixed(versions, row));
+      if (isAllowed) continue;
       const std::string keyText = std::to_string(key);
-      Expect(isAllowed, row.empty() ? "the row " + keyText + " is lost"
-                                    : "the row " + keyText + " has become " + row);
+      Expect(false, row.empty() ? "the row " + keyText + " is lost"
+                                : "the row " + keyText + " has become " + std::string(row));
     }
   }
 
   // Fields that are stored out of line can be older or newer than the rest of their row, or NULL.
-  static bool IsMixed(const std::set<std::string>& versions, const std::string& row) {
-    const auto valuesOf = [](const std::string& text) {
-      std::vector<std::string> values;
+  static bool IsMixed(const std::set<std::string_view>& versions, std::string_view row) {
+    const auto valuesOf = [](std::string_view text) {
+      std::vector<std::string_view> values;
       for (size_t start = 0, end = 0; (end = text.find('|', start)) != text.npos; start = end + 1) {
         values.push_back(text.substr(start, end - start));
       }
       return values;
     };
-    const std::vector<std::string> values = valuesOf(row);
+    const std::vector<std::string_view> values = valuesOf(row);
     for (size_t i = 0; i < values.size(); ++i) {
-      const bool isKnown = std::ranges::any_of(versions, [&](const std::string& version) {
-        const std::vector<std::string> known = valuesOf(version);
+      const bool isKnown = std::ranges::any_of(versions, [&](std::string_view version) {
+        const std::vector<std::string_view> known = valuesOf(version);
         return i < known.size() && known[i] == values[i];
       });
       if (!isKnown && values[i] != "NULL") return false;
@@ -281,13 +343,20 @@ class RowScenario : public Scenario {
     return versions.size() > 1 && !values.empty();
   }
 
-  // New rows go where lost ones may have been; the first and the last row change.
-  static void TakeChanges(TableUser& user, DescribedRows* rows) {
+  // New rows go where lost ones may have been. The first and the last row change, and those go that
+  // had just been changed: what the cut has left of them must not lead into other rows.
+  static void TakeChanges(TableUser& user, const Versions& versions, DescribedRows* rows) {
     std::vector<Step> steps = {{kInsert, 90001, 1, 30}, {kInsert, 90002}, {kInsert, 90003, 2, 200}};
     if (rows->size() > 2) {
       steps.push_back({kUpdate, rows->begin()->first, 3, 700});
       steps.push_back({kDelete, std::next(rows->begin())->first});
       steps.push_back({kUpdate, rows->rbegin()->first, 4, 5});
+    }
+    for (const auto& [key, row] : *rows) {
+      const bool hasChanged = versions.at(key).size() > 1;
+      if (hasChanged && std::ranges::count(steps, key, &Step::key) == 0) {
+        steps.push_back({kDelete, key});
+      }
     }
     for (const Step& step : steps) {
       Model model;
@@ -301,8 +370,10 @@ class RowScenario : public Scenario {
 
   RowScript m_script;
   Path m_folder;
-  std::vector<Model> m_states;      // by the number of steps that have been taken
-  std::vector<size_t> m_lastSyncs;  // likewise, the state that was last sure to last
+  std::vector<Model> m_states;        // by the number of steps that have been taken
+  std::vector<DescribedRows> m_rows;  // likewise
+  std::vector<size_t> m_lastSyncs;    // likewise, the state that was last sure to last
+  std::map<std::string, std::string> m_bytesBehindEnds;  // by file, what a first cut has left there
   std::deque<TableUser> m_users;
   std::unique_ptr<TableLockHolder> m_heldLock;
 };
@@ -390,7 +461,48 @@ std::vector<RowScript> MakeRowScripts() {
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
+  // The entries of the rows 1636, 2455 and 3274 lie in two pages each.
+  const auto atTornEntry = [&](int32_t key) {
+    std::vector<Step> steps = inserts(key - 4, 8);
+    steps.insert(steps.end(), {{kClose},
+                               {kUpdate, key, 1, 300},
+                               {kUpdate, key + 1, 1, 250},
+                               {kUpdate, key, 2, 20'000},
+                               {kUpdate, key - 1, 1, 500},
+                               {kClose},
+                               {kDelete, key},
+                               {kUpdate, 5, 1, 500},
+                               {kClose},
+                               {kInsert, key + 4, 0, 40}});
+    return steps;
+  };
+  std::vector<Step> longRows = inserts(41, 3, 20'000);
+  longRows.insert(longRows.end(), {{kUpdate, 7, 1, 20'500},
+                                   {kClose},
+                                   {kUpdate, 41, 1, 21'000},
+                                   {kUpdate, 8, 1, 17'000},
+                                   {kDelete, 42},
+                                   {kClose},
+                                   {kInsert, 44, 0, 18'000},
+                                   {kUpdate, 43, 2, 19'000},
+                                   {kClose}});
+  // The ids of the lost rows are not given out again.
+  const std::vector<Step> afterLoss = {
+      {kInsert, 61, 1, 90}, {kUpdate, 7, 1, 170}, {kInsert, 62},         {kClose},
+      {kUpdate, 8, 1, 200}, {kDelete, 3},         {kInsert, 63, 1, 400}, {kClose}};
   return {
+      {.name = "rows at a torn entry", .steps = atTornEntry(1636), .initialRows = 1631},
+      {.name = "rows at a second torn entry", .steps = atTornEntry(2455), .initialRows = 2450},
+      {.name = "rows at a third torn entry", .steps = atTornEntry(3274), .initialRows = 3269},
+      {"long rows", longRows},
+      {.name = "long rows out of line",
+       .steps = longRows,
+       .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
+      {.name = "rows after lost ones", .steps = afterLoss, .lostSteps = inserts(41, 20, 70)},
+      {.name = "rows out of line after lost ones",
+       .steps = afterLoss,
+       .lostSteps = inserts(41, 20, 70),
+       .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
       {.name = "rows beyond a block", .steps = inserts(1001, 40), .initialRows = 1000},
       {.name = "rows beyond a block, mapped",
        .steps = inserts(1001, 80),
@@ -587,16 +699,11 @@ class WorkspaceScenario : public Scenario {
 
 // --- The cuts ------------------------------------------------------------------------------------
 
-// Each note begins with the id of the boot in which it was written, as text. With another first
-// letter it counts as one of an earlier boot, and with a third as one of a boot before that.
-void PretendRestart(const fs::path& folder) {
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
-    if (entry.path().extension() != ".unsynced" || entry.file_size() == 0) continue;
-    std::fstream note(entry.path(), std::ios::in | std::ios::out | std::ios::binary);
-    const int letter = note.peek();
-    note.seekp(0);
-    note.put(letter == '0' ? '1' : letter == '1' ? '2' : '0');
-  }
+// Else root could write to read-only files.
+void GiveUpRights() {
+  __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, /*pid=*/0};
+  const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
+  syscall(SYS_capset, &header, none);
 }
 
 class Campaign {
@@ -616,6 +723,14 @@ class Campaign {
         // 0 comes once for each cut.
         Try(scenario, cut, i == 0 ? 0 : cut * kImagesOfCut + i, stepsDone, isInStep);
       }
+    });
+  }
+
+  void RunPages(Scenario& scenario) {
+    Record(scenario);
+    ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
+      if (!m_cutsBeforeWaits.contains(cut)) return;
+      TryPages(scenario, cut, stepsDone, isInStep);
     });
   }
 
@@ -639,11 +754,17 @@ class Campaign {
     fs::create_directory(Folder("run"));
     scenario.Prepare(Path(m_folder.Wide("run")));
     m_disk.emplace(Folder("run"));
+    scenario.CompleteDisk(&*m_disk);
     m_callsOfSteps.clear();
+    m_cutsBeforeWaits.clear();
     m_cutCount = 0;
     for (bool goesOn = true; goesOn;) {
       m_callsOfSteps.push_back(RecordDiskCalls([&] { goesOn = scenario.TakeStep(); }));
-      m_cutCount += std::ssize(m_callsOfSteps.back());
+      for (const DiskCall& call : m_callsOfSteps.back()) {
+        const bool isWait = call.kind == DiskCall::kSync || call.kind == DiskCall::kSyncFolder;
+        if (isWait) m_cutsBeforeWaits.insert(m_cutCount);
+        ++m_cutCount;
+      }
     }
   }
 
@@ -673,7 +794,29 @@ class Campaign {
       complaint = RunApart([&] { scenario.Inspect(image, stepsDone, isInStep); });
     }
     ++m_imageCount;
-    if (complaint.empty()) return;
+    if (!complaint.empty()) Report(scenario, cut, seed, stepsDone, complaint);
+  }
+
+  // All images of the cut share a process as long as none fails: to start one takes longer than to
+  // inspect a small table.
+  void TryPages(const Scenario& scenario, int64_t cut, size_t stepsDone, bool isInStep) {
+    const int64_t imageCount = std::ssize(m_disk->ListPageImages());
+    int64_t& image = *m_pageImage;
+    for (image = 1; image <= imageCount; ++image) {
+      const std::string complaint = RunApart([&] {
+        for (; image <= imageCount; ++image) {
+          alarm(kMaxSecondsOfImage);
+          WriteImage(*m_disk, -image);
+          scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
+        }
+      });
+      if (!complaint.empty()) Report(scenario, cut, -image, stepsDone, complaint);
+    }
+    m_imageCount += imageCount;
+  }
+
+  void Report(const Scenario& scenario, int64_t cut, int64_t seed, size_t stepsDone,
+              const std::string& complaint) {
     ++m_failureCount;
     std::printf("0 '%s' %ld %ld (step %zu): %s\n", scenario.GetName().c_str(), cut, seed, stepsDone,
                 complaint.c_str());
@@ -686,6 +829,7 @@ class Campaign {
     (*m_complaint)[0] = 0;
     std::fflush(stdout);  // Else the process would tell its parent's texts again.
     ChildProcess process([&] {
+      GiveUpRights();
       alarm(kMaxSecondsOfImage);
       try {
         action();
@@ -699,10 +843,15 @@ class Campaign {
     return status == 0 ? m_complaint->data() : "the process ended with " + std::to_string(status);
   }
 
+  // A negative seed is the number of an image in which one page fares unlike all others.
   void WriteImage(const SimulatedDisk& disk, int64_t seed) const {
     fs::remove_all(Folder("image"));
     fs::create_directory(Folder("image"));
-    disk.WriteImage(Folder("image"), seed);
+    if (seed < 0) {
+      disk.WriteImage(Folder("image"), disk.ListPageImages().at(-seed - 1));
+    } else {
+      disk.WriteImage(Folder("image"), static_cast<uint32_t>(seed));
+    }
     PretendRestart(Folder("image"));
   }
 
@@ -733,10 +882,12 @@ class Campaign {
 
   const ScratchFolder m_folder;
   const SharedMemory<std::array<char, 1024>> m_complaint;
+  const SharedMemory<int64_t> m_pageImage;
   std::optional<SimulatedDisk> m_disk;
   std::vector<std::vector<DiskCall>> m_callsOfSteps;
   bool m_isRepetition = false;
   int64_t m_cutCount = 0;
+  std::set<int64_t> m_cutsBeforeWaits;
   int64_t m_imageCount = 0;
   int64_t m_failureCount = 0;
 };
@@ -767,6 +918,10 @@ int Torture(const std::vector<std::string>& arguments) {
       }
     } else if (arguments.size() < 2 ||
                scenario->GetName().find(arguments[1]) != std::string::npos) {
+      if (!arguments.empty() && arguments[0] == "pages") {
+        campaign.RunPages(*scenario);
+        continue;
+      }
       std::optional<int64_t> stride;
       if (!arguments.empty()) stride = std::max(numberAt(0), 1L);
       campaign.Run(*scenario, stride);

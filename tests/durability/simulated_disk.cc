@@ -110,6 +110,7 @@ void SimulatedDisk::Contents::Write(const DiskCall& write, Predicate reachesDisk
 void SimulatedDisk::File::Sync() {
   for (const DiskCall& write : writes) synced.Write(write, [](int64_t) { return true; });
   writes.clear();
+  writesBeforeWait = 0;
 }
 
 void SimulatedDisk::NameChange::Apply(Names* names) const {
@@ -128,6 +129,9 @@ SimulatedDisk::SimulatedDisk(const fs::path& folder) : m_folder(folder) {
 }
 
 void SimulatedDisk::Apply(const DiskCall& call) {
+  if (call.kind == DiskCall::kSync || call.kind == DiskCall::kSyncFolder) {
+    for (const auto& [name, file] : m_names) file->writesBeforeWait = file->writes.size();
+  }
   if (call.kind == DiskCall::kSyncFolder) {
     if (fs::path(call.folder) / call.name != m_folder) return;
     m_syncedNames = m_names;
@@ -224,6 +228,68 @@ void SimulatedDisk::WriteImage(const fs::path& target, uint32_t seed) const {
     if (!file->writes.empty()) fate = chance.ChooseFate(name, unsyncedIndex++, unsyncedCount);
     ChooseContents(name, *file, chance, fate).Save(target / name);
   }
+}
+
+std::vector<SimulatedDisk::PageImage> SimulatedDisk::ListPageImages() const {
+  std::vector<PageImage> images;
+  for (const auto& [name, file] : m_names) {
+    std::map<int64_t, int> writeCounts;
+    std::set<int64_t> recentPages;
+    for (size_t i = 0; i < file->writes.size(); ++i) {
+      const DiskCall& write = file->writes[i];
+      const int64_t end = write.offset + std::ssize(write.bytes);
+      for (int64_t page = write.offset / kPageSize; page * kPageSize < end; ++page) {
+        ++writeCounts[page];
+        if (i >= file->writesBeforeWait) recentPages.insert(page);
+      }
+    }
+    for (const int64_t page : recentPages) {
+      for (const auto fate : {PageImage::kMissing, PageImage::kAlone, PageImage::kOutdated}) {
+        // Before its only write a page is missing.
+        if (fate == PageImage::kOutdated && writeCounts[page] == 1) continue;
+        images.push_back({name, page, fate, /*hasOldSize=*/false});
+        if (file->writes.back().newSize > file->synced.size) {
+          images.push_back({name, page, fate, /*hasOldSize=*/true});
+        }
+      }
+    }
+  }
+  return images;
+}
+
+void SimulatedDisk::WriteImage(const fs::path& target, const PageImage& image) const {
+  for (const auto& [name, file] : m_names) {
+    const bool isTheFile = name == image.name;
+    if (!isTheFile && image.fate == PageImage::kAlone) {
+      file->synced.Save(target / name);
+      continue;
+    }
+    const auto writesPage = [&](const DiskCall& write) {
+      return write.offset < (image.page + 1) * kPageSize &&
+             write.offset + std::ssize(write.bytes) > image.page * kPageSize;
+    };
+    const auto lastWrite =
+        std::ranges::find_if(file->writes.rbegin(), file->writes.rend(), writesPage);
+    Contents contents = file->synced;
+    for (const DiskCall& write : file->writes) {
+      contents.Write(write, [&](int64_t page) {
+        if (!isTheFile || page == kSizeOnly) return true;
+        if (page != image.page) return image.fate != PageImage::kAlone;
+        return image.fate == PageImage::kAlone ||
+               (image.fate == PageImage::kOutdated && &write != &*lastWrite);
+      });
+    }
+    if (isTheFile && image.hasOldSize) contents.size = file->synced.size;
+    contents.Save(target / name);
+  }
+}
+
+void SimulatedDisk::PutBehindEnd(const std::string& name, std::string_view bytes) {
+  Contents& contents = m_names.at(name)->synced;
+  if (contents.size % kPageSize == 0) return;
+  std::string& page =
+      contents.pages.try_emplace(contents.size / kPageSize, kPageSize, '\0').first->second;
+  page.replace(contents.size % kPageSize, bytes.size(), bytes);
 }
 
 }  // namespace tabrinx

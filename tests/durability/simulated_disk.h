@@ -28,6 +28,23 @@ class SimulatedDisk {
   // has reached the disk.
   void WriteImage(const std::filesystem::path& target, uint32_t seed) const;
 
+  // An image in which one page fares unlike all others.
+  struct PageImage {
+    enum Fate { kMissing, kAlone, kOutdated };  // the last lacks only the last write to the page
+
+    std::string name;
+    int64_t page;
+    Fate fate;
+    bool hasOldSize;
+  };
+  // For each page that was written since the last wait for the disk.
+  std::vector<PageImage> ListPageImages() const;
+  void WriteImage(const std::filesystem::path& target, const PageImage& image) const;
+
+  // Bytes that an earlier cut has left behind the end of a file. They show when the disk gets a
+  // greater size of the file and not its page.
+  void PutBehindEnd(const std::string& name, std::string_view bytes);
+
  private:
   struct Contents {
     int64_t size = 0;
@@ -43,6 +60,7 @@ class SimulatedDisk {
   struct File {
     Contents synced;
     std::vector<DiskCall> writes;  // since then
+    size_t writesBeforeWait = 0;   // those of them that came before the last wait for any file
 
     void Sync();
   };
