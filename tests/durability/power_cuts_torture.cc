@@ -68,8 +68,8 @@ class Scenario {
   // Opens an image for writing and closes it, so that whatever a cut has left is mended.
   virtual void Mend(const Path& folder) const = 0;
   // Throws what is wrong in `folder`, the image of a cut after so many steps. `isInStep` when the
-  // next had begun.
-  virtual void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const = 0;
+  // next had begun. `isBrief` leaves out what hardly depends on the image.
+  virtual void Inspect(const Path& folder, size_t stepsDone, bool isInStep, bool isBrief) const = 0;
 
  private:
   const std::string m_name;
@@ -207,7 +207,7 @@ class RowScenario : public Scenario {
     user.Run({kClose}, {});
   }
 
-  void Inspect(const Path& folder, size_t stepsDone, bool isInStep) const override {
+  void Inspect(const Path& folder, size_t stepsDone, bool isInStep, bool isBrief) const override {
     const size_t lastSync = m_lastSyncs[stepsDone];
     const std::span states =
         std::span(m_rows).subspan(lastSync, stepsDone + isInStep + 1 - lastSync);
@@ -219,17 +219,19 @@ class RowScenario : public Scenario {
       TableUser reader(folder);
       Expect(reader.ReadRows(&rows) == S_OK, "who may only read cannot");
       ExpectAllowedRows(versions, rows);
-      Demand(reader.FindDifference(rows, /*needsIndexes=*/false), "for a reader");
+      if (!isBrief) Demand(reader.FindDifference(rows, /*needsIndexes=*/false), "for a reader");
     }
 
     TableUser user(folder);
     rows.clear();
     Expect(user.ReadRows(&rows) == S_OK, "the rows cannot be read");
     ExpectAllowedRows(versions, rows);
-    Demand(user.FindDifference(rows, /*needsIndexes=*/isClosed && !m_script.hasNoNote), "at first");
+    const bool needsIndexes = isClosed && !m_script.hasNoNote;
+    if (!isBrief) Demand(user.FindDifference(rows, needsIndexes), "at first");
 
     TakeChanges(user, versions, &rows);
     Demand(user.FindDifference(rows, /*needsIndexes=*/true), "after changes");
+    if (isBrief) return;
     Demand(user.FindLeftovers(), "after changes");
     Demand(user.FindDifference(rows, /*needsIndexes=*/true), "after compaction");
     Expect(user.Run({kClose}, {}) == S_OK, "the table cannot be closed");
@@ -476,6 +478,16 @@ std::vector<RowScript> MakeRowScripts() {
                                {kInsert, key + 4, 0, 40}});
     return steps;
   };
+  // Its old position mixed with each new one leads near either, into rows that have been closed. In
+  // those are many numbers, which pass for the lengths of records.
+  std::vector<Step> positions = {{kUpdate, 5, 1, 3000}};
+  for (int32_t key = 1641; key < 1677; key += 3) {
+    positions.insert(positions.end(), {{kInsert, key},
+                                       {kUpdate, 1636, key % 100, key - 1600},
+                                       {kInsert, key + 1},
+                                       {kInsert, key + 2},
+                                       {kClose}});
+  }
   std::vector<Step> longRows = inserts(41, 3, 20'000);
   longRows.insert(longRows.end(), {{kUpdate, 7, 1, 20'500},
                                    {kClose},
@@ -486,6 +498,15 @@ std::vector<RowScript> MakeRowScripts() {
                                    {kInsert, 44, 0, 18'000},
                                    {kUpdate, 43, 2, 19'000},
                                    {kClose}});
+  // Each ends so near the end of a page that only a part of the next one's head fits there.
+  const auto toPageEnds = [](std::initializer_list<int32_t> sizes) {
+    std::vector<Step> steps;
+    for (const int32_t size : sizes) {
+      steps.push_back({kInsert, 41 + static_cast<int32_t>(steps.size()), 0, size});
+    }
+    steps.insert(steps.end(), {{kClose}, {kDelete, 42}, {kUpdate, 43, 1, 100}, {kClose}});
+    return steps;
+  };
   // The ids of the lost rows are not given out again.
   const std::vector<Step> afterLoss = {
       {kInsert, 61, 1, 90}, {kUpdate, 7, 1, 170}, {kInsert, 62},         {kClose},
@@ -494,9 +515,17 @@ std::vector<RowScript> MakeRowScripts() {
       {.name = "rows at a torn entry", .steps = atTornEntry(1636), .initialRows = 1631},
       {.name = "rows at a second torn entry", .steps = atTornEntry(2455), .initialRows = 2450},
       {.name = "rows at a third torn entry", .steps = atTornEntry(3274), .initialRows = 3269},
+      {.name = "a row with a torn entry",
+       .steps = positions,
+       .initialRows = 1640,
+       .moreFields = 60},
       {"long rows", longRows},
       {.name = "long rows out of line",
        .steps = longRows,
+       .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
+      {"rows at the ends of pages", toPageEnds({1908, 4024, 4023, 300, 20'000})},
+      {.name = "rows at the ends of pages out of line",
+       .steps = toPageEnds({3931, 4088, 4089, 4087, 4086, 300, 20'000}),
        .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
       {.name = "rows after lost ones", .steps = afterLoss, .lostSteps = inserts(41, 20, 70)},
       {.name = "rows out of line after lost ones",
@@ -616,7 +645,7 @@ class DatasetScenario : public Scenario {
     catalog.Close();
   }
 
-  void Inspect(const Path& folder, size_t stepsDone, bool) const override {
+  void Inspect(const Path& folder, size_t stepsDone, bool, bool) const override {
     const State& finished = m_states.back();
     {
       const ReadOnlyFolder readOnly(folder);
@@ -681,7 +710,7 @@ class WorkspaceScenario : public Scenario {
 
   void Mend(const Path& folder) const override { ExtendedCatalog(folder).Open(); }
 
-  void Inspect(const Path& folder, size_t stepsDone, bool) const override {
+  void Inspect(const Path& folder, size_t stepsDone, bool, bool) const override {
     ExtendedCatalog catalog(folder);
     const bool isWhole = catalog.Open() == S_OK;
     Expect(isWhole != m_isDeletion || stepsDone == 0, "the step has been taken back");
@@ -791,7 +820,8 @@ class Campaign {
     }
     const Path image(m_folder.Wide("image"));
     if (complaint.empty()) {
-      complaint = RunApart([&] { scenario.Inspect(image, stepsDone, isInStep); });
+      complaint =
+          RunApart([&] { scenario.Inspect(image, stepsDone, isInStep, /*isBrief=*/false); });
     }
     ++m_imageCount;
     if (!complaint.empty()) Report(scenario, cut, seed, stepsDone, complaint);
@@ -807,7 +837,7 @@ class Campaign {
         for (; image <= imageCount; ++image) {
           alarm(kMaxSecondsOfImage);
           WriteImage(*m_disk, -image);
-          scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep);
+          scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep, /*isBrief=*/true);
         }
       });
       if (!complaint.empty()) Report(scenario, cut, -image, stepsDone, complaint);
