@@ -42,12 +42,15 @@ using enum Step::Kind;
 
 constexpr int64_t kPageSize = 4096;
 constexpr int64_t kImagesOfCut = 8;
-// How many cuts of each script the short run tries. Under the address sanitizer an image takes many
+// How many cuts of each script the short run tries, and before how many waits one image of those in
+// which one page fares unlike all others. Under the address sanitizer an image takes many
 // times as long.
 #ifdef __SANITIZE_ADDRESS__
 constexpr int64_t kSampleSize = 1;
+constexpr int64_t kSampleSizeOfPages = 1;
 #else
 constexpr int64_t kSampleSize = 4;
+constexpr int64_t kSampleSizeOfPages = 6;
 #endif
 // No image takes a fraction of this to inspect, unless something goes on for ever.
 constexpr int kMaxSecondsOfImage = 120;
@@ -728,13 +731,6 @@ class WorkspaceScenario : public Scenario {
 
 // --- The cuts ------------------------------------------------------------------------------------
 
-// Else root could write to read-only files.
-void GiveUpRights() {
-  __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, /*pid=*/0};
-  const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
-  syscall(SYS_capset, &header, none);
-}
-
 class Campaign {
  public:
   // Without a stride, kSampleSize cuts are spread over the scenario.
@@ -743,7 +739,13 @@ class Campaign {
     const int64_t step = stride.value_or(std::max(m_cutCount / kSampleSize, int64_t{1}));
     // It varies, or a sample would always miss the same cuts.
     const int64_t firstCut = m_imageCount * 7919 % step;
+    const int64_t waitStep =
+        std::max(std::ssize(m_cutsBeforeWaits) / kSampleSizeOfPages, int64_t{1});
+    int64_t waitCount = 0;
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
+      if (!stride && m_cutsBeforeWaits.contains(cut) && ++waitCount % waitStep == 0) {
+        TryPages(scenario, cut, /*onlyOne=*/true, stepsDone, isInStep);
+      }
       if (cut % step != firstCut) return;
       if (!stride) {
         return Try(scenario, cut, cut * kImagesOfCut + m_imageCount, stepsDone, isInStep);
@@ -759,7 +761,7 @@ class Campaign {
     Record(scenario);
     ForEachCut([&](int64_t cut, size_t stepsDone, bool isInStep) {
       if (!m_cutsBeforeWaits.contains(cut)) return;
-      TryPages(scenario, cut, stepsDone, isInStep);
+      TryPages(scenario, cut, /*onlyOne=*/false, stepsDone, isInStep);
     });
   }
 
@@ -827,14 +829,18 @@ class Campaign {
     if (!complaint.empty()) Report(scenario, cut, seed, stepsDone, complaint);
   }
 
-  // All images of the cut share a process as long as none fails: to start one takes longer than to
-  // inspect a small table.
-  void TryPages(const Scenario& scenario, int64_t cut, size_t stepsDone, bool isInStep) {
-    const int64_t imageCount = std::ssize(m_disk->ListPageImages());
+  // Tries the images in which one page fares unlike all others. They share a process as long as
+  // none fails: to start one takes longer than to inspect a small table.
+  void TryPages(const Scenario& scenario, int64_t cut, bool onlyOne, size_t stepsDone,
+                bool isInStep) {
+    const int64_t count = std::ssize(m_disk->ListPageImages());
+    if (count == 0) return;
+    const int64_t first = onlyOne ? m_imageCount * 7919 % count + 1 : 1;
+    const int64_t last = onlyOne ? first : count;
     int64_t& image = *m_pageImage;
-    for (image = 1; image <= imageCount; ++image) {
+    for (image = first; image <= last; ++image) {
       const std::string complaint = RunApart([&] {
-        for (; image <= imageCount; ++image) {
+        for (; image <= last; ++image) {
           alarm(kMaxSecondsOfImage);
           WriteImage(*m_disk, -image);
           scenario.Inspect(Path(m_folder.Wide("image")), stepsDone, isInStep, /*isBrief=*/true);
@@ -842,7 +848,7 @@ class Campaign {
       });
       if (!complaint.empty()) Report(scenario, cut, -image, stepsDone, complaint);
     }
-    m_imageCount += imageCount;
+    m_imageCount += last - first + 1;
   }
 
   void Report(const Scenario& scenario, int64_t cut, int64_t seed, size_t stepsDone,
@@ -859,7 +865,6 @@ class Campaign {
     (*m_complaint)[0] = 0;
     std::fflush(stdout);  // Else the process would tell its parent's texts again.
     ChildProcess process([&] {
-      GiveUpRights();
       alarm(kMaxSecondsOfImage);
       try {
         action();
@@ -938,8 +943,16 @@ std::vector<std::unique_ptr<Scenario>> MakeScenarios() {
   return scenarios;
 }
 
+// Else root could write to read-only files.
+void GiveUpRights() {
+  __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, /*pid=*/0};
+  const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
+  syscall(SYS_capset, &header, none);
+}
+
 int Torture(const std::vector<std::string>& arguments) {
   const auto numberAt = [&](size_t i) { return std::atol(arguments[i].c_str()); };
+  GiveUpRights();
   Campaign campaign;
   for (const auto& scenario : MakeScenarios()) {
     if (arguments.size() == 4) {
