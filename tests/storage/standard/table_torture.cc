@@ -75,6 +75,15 @@ void SettlePendingChange(Datafile& table, Ledger& ledger) {
   ledger.pendingId = 0;
 }
 
+// Gives the id itself, since the ledger must have it first. Of itself the table passes over those
+// that a killed writer has begun to use.
+HRESULT Insert(Datafile& table, int32_t objectId, int32_t stamp) {
+  const std::vector<Variant> row = RowOf(objectId, stamp);
+  FieldValues values(row.size() + 1);
+  for (size_t i = 0; i < row.size(); ++i) values[i + 1].value = row[i];
+  return table.InsertRow(values, &objectId, {.assignObjectId = false});
+}
+
 HRESULT Update(Datafile& table, int32_t objectId, int32_t stamp) {
   const std::unique_ptr<FieldValues> values = table.CreateRowValues(false);
   const std::vector<Variant> row = RowOf(objectId, stamp);
@@ -97,7 +106,7 @@ void ChangeOneRow(Datafile& table, Ledger& ledger, std::mt19937& random) {
   const int32_t stamp = deletes ? kNoRow : ++ledger.lastStamp;
   ledger.pendingStamp = stamp;
   ledger.pendingId = objectId;
-  const HRESULT result = inserts   ? InsertValues(table, RowOf(objectId, stamp))
+  const HRESULT result = inserts   ? Insert(table, objectId, stamp)
                          : deletes ? DeleteById(table, objectId)
                                    : Update(table, objectId, stamp);
   Require(result == S_OK, inserts ? "insert" : deletes ? "delete" : "update");
