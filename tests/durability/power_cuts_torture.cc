@@ -42,9 +42,8 @@ using enum Step::Kind;
 
 constexpr int64_t kPageSize = 4096;
 constexpr int64_t kImagesOfCut = 8;
-// How many cuts of each script the short run tries, and before how many waits one image of those in
-// which one page fares unlike all others. Under the address sanitizer an image takes many
-// times as long.
+// How many cuts of each script the short run tries, and how many images in which one page fares
+// unlike all others. Under the address sanitizer an image takes many times as long.
 #ifdef __SANITIZE_ADDRESS__
 constexpr int64_t kSampleSize = 1;
 constexpr int64_t kSampleSizeOfPages = 1;
