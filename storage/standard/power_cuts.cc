@@ -79,6 +79,16 @@ HRESULT StandardDatafile::GoOnWithoutNote() {
   return m_files.GiveUpCounts();
 }
 
+// Due before an index is built on demand, which takes a note. Where a lock is held for long, there
+// may be room for one by now, and the next change looks for it.
+HRESULT StandardDatafile::EndChangesWithoutNote() {
+  if (!m_isWriting || !m_hasNoNote || !NeedsNote()) return S_OK;
+  const HRESULT result = Flush();
+  // The files are then as after a kill.
+  if (FAILED(result)) Refresh();
+  return result;
+}
+
 // Comes after a wait for the disk, with how much of each data file that has covered. Until the note
 // lets go of the table, a power cut has it repaired, whatever was on its way to the disk.
 HRESULT StandardDatafile::LeaveNote(std::span<const int64_t> syncedSizes) {

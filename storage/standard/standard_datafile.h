@@ -192,6 +192,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
   bool NeedsNote() const;
   HRESULT JoinNote();
   HRESULT GoOnWithoutNote();
+  HRESULT EndChangesWithoutNote();
   HRESULT LeaveNote(std::span<const int64_t> syncedSizes);
   HRESULT GiveSpaceBack();
   HRESULT RunUnderBriefLock(const std::function<HRESULT()>& step);

@@ -28,6 +28,7 @@ HRESULT StandardDatafile::LoadIndexes() {
 }
 
 HRESULT StandardDatafile::CreateIndex(IIndex* index) {
+  RETURN_IF_FAILED(EndChangesWithoutNote());
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
   const HRESULT result = Indexes().CreateIndex(index);
@@ -47,6 +48,7 @@ HRESULT StandardDatafile::DeleteIndex(IIndex* index) {
 HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
   if (fieldSetWasDirty != nullptr) *fieldSetWasDirty = m_fieldSetIsDirty;
   if (on == m_loadOnlyMode) return S_OK;
+  RETURN_IF_FAILED(EndChangesWithoutNote());
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
   const HRESULT result = Indexes().SetLoadOnlyMode(on);

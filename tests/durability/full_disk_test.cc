@@ -86,5 +86,29 @@ TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
   EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
 }
 
+TEST(FullDiskTest, IndexesAreBuiltOnceThereIsRoomAlthoughTheLockIsHeld) {
+  const ScratchFolder folder;
+  TableUser user{Path(folder.Wide())};
+  Model model;
+  ASSERT_EQ(user.Create({}, 16), S_OK);
+  for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, &model));
+  ASSERT_TRUE(user.Perform({kClose}, &model));
+  ASSERT_EQ(user.Open(), S_OK);
+  DatafilePtr table;
+  ASSERT_EQ(OpenDatafile(&user.GetCatalog(), TableUser::kTable, OpenMode::kReadWrite, &table),
+            S_OK);
+
+  InjectFault(Fault::kFullDisk, 1);
+  TableLockHolder lock(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  EXPECT_TRUE(user.Perform({kDelete, 1}, &model));
+  InjectFault(Fault::kNone);
+  EXPECT_EQ(table->SetLoadOnlyMode(true), S_OK);
+  EXPECT_TRUE(user.Perform({kInsert, 6}, &model));
+  EXPECT_EQ(table->SetLoadOnlyMode(false), S_OK);
+  EXPECT_EQ(lock.Release(), S_OK);
+  EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+}
+
 }  // namespace
 }  // namespace tabrinx
