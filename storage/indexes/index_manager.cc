@@ -31,7 +31,7 @@ IndexManager::~IndexManager() = default;
 HRESULT IndexManager::GetIndexSet(IIndexes** indexes) const { return m_indexSet.CopyTo(indexes); }
 
 bool IndexManager::HasIndexes() const {
-  return std::ranges::any_of(m_descriptors, &IndexInfo::HasFile);
+  return m_table->KeepsIndexes() && std::ranges::any_of(m_descriptors, &IndexInfo::HasFile);
 }
 
 bool IndexManager::IsFieldIndexed(int32_t field) const {

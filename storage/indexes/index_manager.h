@@ -47,7 +47,7 @@ class IndexManager {
 
   // The current definitions. Ask each time: the set is replaced whenever the definitions change.
   HRESULT GetIndexSet(IIndexes** indexes) const;
-  // False when there is no index but that of the object ids.
+  // False when there is no index but that of the object ids, or the table keeps none.
   bool HasIndexes() const;
   bool IsFieldIndexed(int32_t field) const;
   // -1 without a spatial index, 1 for the older grid, 2 for the current one.

@@ -35,7 +35,6 @@ HRESULT IndexManager::InsertRowKeys(int32_t objectId, const RowKeys& keys) {
   const AbandonOnException guard(m_descriptors);
   for (size_t i = 0; i < m_descriptors.size(); ++i) {
     HRESULT result = m_descriptors[i]->InsertRowKeys(objectId, keys);
-    if (result == kErrIndexNotFound && !MayBuild()) continue;
     // The row is stored already, so the build takes it in.
     if (result == kErrIndexNotFound) result = RebuildIndex(m_descriptors[i]);
     if (SUCCEEDED(result)) continue;
@@ -52,9 +51,7 @@ HRESULT IndexManager::DeleteRowKeys(int32_t objectId, const RowKeys& keys) {
   for (IndexInfo* descriptor : m_descriptors) {
     HRESULT result = descriptor->DeleteRowKeys(objectId, keys);
     // Deleting many rows from a full disk must not cost a vain build for each.
-    if (result == kErrIndexNotFound && MayBuild() && !m_buildFailed) {
-      result = RebuildIndex(descriptor);
-    }
+    if (result == kErrIndexNotFound && !m_buildFailed) result = RebuildIndex(descriptor);
     if (FAILED(result) && SUCCEEDED(firstFailure)) firstFailure = result;
   }
   return firstFailure;

@@ -420,6 +420,18 @@ TEST_F(SyncsTest, NobodyBuildsAnIndexUntilThereIsANote) {
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
+// They are lost until then. To find that out again for each row took longer than its change.
+TEST_F(SyncsTest, WithoutANoteNoIndexIsTouchedAfterTheFirstChangeUnderALock) {
+  AllowNote(m_table, false);
+  Perform({{kInsert, 4}, {kInsert, 5}});
+  TableLockHolder lock(&m_user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  Perform({{kDelete, 1}});
+  for (const DiskCall& call : Perform({{kInsert, 6}, {kUpdate, 3, 1}, {kDelete, 4}})) {
+    EXPECT_FALSE(call.name.ends_with(".atx") || call.name.ends_with(".spx")) << call.name;
+  }
+}
+
 // A writer who had no note and was killed can have left others, and no note tells of them.
 TEST_F(SyncsTest, AQueryBuildsIndexesOnlyOfRowsThatAreOnTheDisk) {
   AllowNote(m_table, false);
