@@ -7,6 +7,7 @@
 #include "storage/standard/delta_tracker.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/replace_file.h"
 #include "system/files/unsynced_files.h"
 #include "system/objects/error_manager.h"
 
@@ -161,8 +162,10 @@ HRESULT StandardDatafile::TouchRowFile() {
 HRESULT StandardDatafile::AnnounceChange() {
   if (!m_isWriting) {
     RETURN_IF_FAILED(TouchRowFile());
+    if (m_isTemporary) return S_OK;
     // A writer who had no note and was killed may have left rows that are not on the disk yet.
-    return m_isTemporary || SyncAllFiles() ? S_OK : ReportError(kErrFileIo, m_name);
+    RETURN_IF_FAILED(m_files.Sync());
+    return SyncName(m_path) == S_OK ? S_OK : ReportError(kErrFileIo, m_name);
   }
   // Only who asks for an index gets here without a note, and has to hear why there is none.
   return m_hasNoNote && NeedsNote() ? m_note.ReportFailure() : S_OK;

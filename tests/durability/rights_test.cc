@@ -105,7 +105,7 @@ TEST(RightsTest, TheNewFilesOfATableOpenNothingToOthers) {
 }
 
 // Nor can he wait for its names to be on the disk.
-TEST(RightsTest, WhoMayNotListTheFolderClosesATableAfterMakingAnIndex) {
+TEST(RightsTest, WhoMayNotListTheFolderMakesIndexesAndClosesTheTable) {
   const ScratchFolder scratch;
   const fs::path folder = scratch.Narrow("vault");
   ASSERT_EQ(TableUser(Path(folder.u16string())).Create(u"", 16), S_OK);
@@ -116,8 +116,22 @@ TEST(RightsTest, WhoMayNotListTheFolderClosesATableAfterMakingAnIndex) {
     const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
     if (syscall(SYS_capset, &version, none) != 0 || access(folder.c_str(), R_OK) == 0) return 2;
     TableUser user(Path(folder.u16string()));
-    const bool isMade = SUCCEEDED(user.Run({Step::kCreateIndex}, {}));
-    return isMade && SUCCEEDED(user.Run({Step::kClose}, {})) ? 0 : 1;
+    if (FAILED(user.Run({Step::kCreateIndex}, {}))) return 3;
+    Catalog& catalog = user.GetCatalog();
+    TableEntry entry;
+    catalog.LookUpTable(TableUser::kTable, &entry);
+    const Path rowFile = catalog.TableFilePath(entry.id, /*isDelta=*/false);
+    if (FAILED(user.Run({Step::kClose}, {}))) return 4;
+
+    // Under the write lock a query builds a lost index.
+    if (!File::Remove(Path(rowFile.GetDirectory(), rowFile.GetBaseName(), u"ByKey.atx"))) return 5;
+    Datafile* table = nullptr;
+    if (FAILED(user.Open())) return 6;
+    catalog.OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table);
+    TableLockHolder lock(&catalog, TableUser::kTable, LockKind::kWrite);
+    Variant highest;
+    if (FAILED(lock.Acquire()) || FAILED(table->GetMaximumValue(u"K", &highest))) return 7;
+    return 0;
   });
   EXPECT_EQ(writer.Wait(), 0);
   fs::permissions(folder, fs::perms::owner_all);
