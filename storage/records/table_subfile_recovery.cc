@@ -106,6 +106,8 @@ bool TableSubfile::WriteHeaders() {
     m_loaded = offsetsSettled && rowsSettled && (listSettled || Fail(kFileWriteFailed)) &&
                ((m_records.WriteHeader(m_header) && m_records.SetLength(m_header.fileSize)) ||
                 FailInDataFile());
+    // The next record there can be another writer's, who cannot know that one was refused.
+    if (m_loaded && m_hasPartBehindEnd) m_hasPartBehindEnd = !m_records.Flush();
     return S_OK;
   });
   if (FAILED(result)) Fail(kFileWriteFailed);

@@ -881,6 +881,20 @@ TEST_F(SubfileSyncsTest, OrderedWritesSyncARecordBeforeItsEntryAndEntriesBeforeO
               ElementsAre("write", "sync .kvttablx", "write"));
 }
 
+// The disk can have a part of them. Another writer's record would come to lie there, and have that
+// part in it if a power cut took its page.
+TEST_F(SubfileSyncsTest, RefusedRecordsAreClearedOnTheDiskBeforeOthersWrite) {
+  const auto refuse = [&] { return !m_subfile.WriteNewRecord(2, std::vector<uint8_t>(6000)); };
+  ASSERT_TRUE(m_subfile.WriteNewRecord(1, std::vector<uint8_t>(100)) && m_subfile.Sync());
+  EXPECT_THAT(DescribeCalls([&] {
+                InjectFault(Fault::kFullDisk, 1);
+                const bool areRefused = refuse() && refuse() && refuse();
+                InjectFault(Fault::kNone);
+                return areRefused && m_subfile.WriteHeaders();
+              }),
+              ElementsAre("write", "sync .kvttable"));
+}
+
 // Else the entry on the disk could still lead to the old record when its space is marked.
 TEST_F(SubfileSyncsTest, SpaceThatIsUsedAgainBeforeTheClosingWaitsForEntriesAndMarks) {
   const std::vector<uint8_t> record(1 << 20);
