@@ -142,6 +142,7 @@ void TableSubfile::SetOrdersWrites(bool on) {
   // still holds back what a repair has found, and they would find it again.
   if (on) m_space.ForgetHeldBack();
   m_ordersWrites = on;
+  m_givesUpCounts = false;
   m_offsets.SetOrdersWrites(on);
 }
 

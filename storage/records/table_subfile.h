@@ -78,8 +78,9 @@ class TableSubfile {
   bool MayBeTorn(int32_t objectId);
   // Stores the counts that were taken from the records, without any other change.
   bool StoreDerivedCounts() { return BeginChange() && WriteHeaders(); }
-  // For a run of changes without a note: until it has ended on the disk, a power cut leaves the file
-  // at another length than its header says, and so has the counts taken from the records.
+  // For changes without a note: until a run of them has ended on the disk, a power cut leaves the
+  // file at another length than its header says, and so has the counts taken from the records.
+  // Begins a run. Holds for the later ones, too, until SetOrdersWrites().
   bool GiveUpCounts();
   // Old records stay as they are until no entry on the disk can point to them. What is still held
   // back when the table is closed is lost until FindLostSpace() or a compaction.
@@ -270,6 +271,7 @@ class TableSubfile {
   RecordFile m_records;
   RowOffsetIndex m_offsets;
   bool m_ordersWrites = false;
+  bool m_givesUpCounts = false;
   bool m_mayBeTorn = false;
   bool m_hasEmptyRecords = false;
   // An append has failed since this object last cleared what lies behind the records.

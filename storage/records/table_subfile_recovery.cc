@@ -74,6 +74,12 @@ bool TableSubfile::BeginChange() {
       !m_space.OpenList()) {
     return Fail(kFileOtherError);
   }
+  if (m_givesUpCounts) {
+    if (!MarkAsChanging()) return false;
+    // The disk may get the header after all else. So the file never has the old length again.
+    m_header.fileSize = std::max(m_header.fileSize, m_storedFileSize + 1);
+    if (!SyncDataFile()) return false;
+  }
   m_changing = true;
   return true;
 }
@@ -86,11 +92,9 @@ bool TableSubfile::MarkAsChanging() {
 }
 
 bool TableSubfile::GiveUpCounts() {
-  if (!BeginChange()) return false;
-  if (!MarkAsChanging()) return false;
-  // The disk may get the header after all else. So the file never has the old length again.
-  m_header.fileSize = std::max(m_header.fileSize, m_storedFileSize + 1);
-  return SyncDataFile();
+  if (!WriteHeaders()) return false;
+  m_givesUpCounts = true;
+  return BeginChange();
 }
 
 bool TableSubfile::WriteHeaders() {

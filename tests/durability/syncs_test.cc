@@ -376,18 +376,26 @@ TEST_F(SyncsTest, WithoutANoteIndexesAreGivenUpBeforeTheFirstChangeUnderEachLock
 TEST_F(SyncsTest, WithoutANoteTheDataFileIsLongerBeforeARowGoesAndNeverAsLongAsBefore) {
   AllowNote(m_table, false);
   const std::string rowFile = m_table + ".kvttable";
-  const int64_t oldSize = std::filesystem::file_size(m_folder.Narrow(rowFile));
-  int64_t size = oldSize;
-  int64_t syncedSize = oldSize;
-  for (const DiskCall& call : Perform({{kDelete, 1}})) {
-    if (call.name == rowFile && call.kind == DiskCall::kWrite) {
-      size = call.newSize;
-      EXPECT_GT(size, oldSize);
+  const auto deleteRow = [&](int32_t key) {
+    const int64_t oldSize = std::filesystem::file_size(m_folder.Narrow(rowFile));
+    int64_t size = oldSize;
+    int64_t syncedSize = oldSize;
+    for (const DiskCall& call : Perform({{kDelete, key}})) {
+      if (call.name == rowFile && call.kind == DiskCall::kWrite) {
+        size = call.newSize;
+        EXPECT_GT(size, oldSize);
+      }
+      if (call.name == rowFile && call.kind == DiskCall::kSync) syncedSize = size;
+      EXPECT_TRUE(call.name != m_table + ".kvttablx" || syncedSize > oldSize);
     }
-    if (call.name == rowFile && call.kind == DiskCall::kSync) syncedSize = size;
-    EXPECT_TRUE(call.name != m_table + ".kvttablx" || syncedSize > oldSize);
-  }
-  EXPECT_GT(size, oldSize);
+    EXPECT_GT(size, oldSize);
+  };
+  deleteRow(1);
+  // A compaction under the same lock puts a new file in its place.
+  TableLockHolder lock(&m_user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+  ASSERT_EQ(lock.Acquire(), S_OK);
+  Perform({{kCompact}});
+  deleteRow(3);
 }
 
 TEST_F(SyncsTest, NobodyBuildsAnIndexUntilThereIsANote) {
