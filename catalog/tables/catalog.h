@@ -258,7 +258,7 @@ class Catalog : public TableCatalog {
   // A power cut has left the note, and nobody has repaired the system tables yet.
   bool m_mayBeTorn = false;
   bool m_isRepairing = false;
-  // One of them could not be repaired. Changes then go on without a note.
+  // One of them could not be repaired. Changes then go on under the note of that power cut.
   bool m_isBeyondRepair = false;
   TimestampsFile m_timestamps;
   TableCounterMap m_counters;
