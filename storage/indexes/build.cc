@@ -84,6 +84,8 @@ HRESULT IndexManager::AddIndex(const IndexDefinition& definition) {
   std::vector<IndexDefinition> definitions = BoundDefinitions();
   definitions.push_back(definition);
   if (AreTooMany(definitions)) return ReportTooManyIndexes();
+  // Once the definitions are stored, a lack of memory must not make this a failure.
+  m_indexes.reserve(m_indexes.size() + 1);
   TableIndex made;
   RETURN_IF_FAILED(MakeIndex(definition, &made));
   const std::vector<IndexInfo*> descriptors = DescriptorsOf(made);
@@ -100,9 +102,8 @@ HRESULT IndexManager::AddIndex(const IndexDefinition& definition) {
     std::ranges::for_each(descriptors, Discard);
     return result;
   }
-  m_isBound = false;
   m_indexes.push_back(std::move(made));
-  OnIndexesChanged();
+  FollowDefinitions();
   return S_OK;
 }
 
@@ -120,13 +121,17 @@ HRESULT IndexManager::DeleteIndex(IIndex* index) {
   definitions.erase(definitions.begin() + position);
   RETURN_IF_FAILED(WriteDefinitions(definitions));
   m_indexes.erase(m_indexes.begin() + position);
-  // The index has gone, whether or not there is memory for the new list. Whoever needs that later
-  // reads the definitions again.
+  FollowDefinitions();
+  return S_OK;
+}
+
+// The change has been made, whether or not there is memory for what follows from it. Whoever needs
+// that later reads the definitions again.
+void IndexManager::FollowDefinitions() {
   Guarded([&] {
     OnIndexesChanged();
     return S_OK;
   });
-  return S_OK;
 }
 
 HRESULT IndexManager::SetLoadOnlyMode(bool on) {

@@ -154,6 +154,8 @@ class IndexManager {
   HRESULT MakeIndex(const IndexDefinition& definition, TableIndex* made) const;
   // Brings the members that follow from m_indexes up to date.
   void OnIndexesChanged();
+  // The same after the definitions have been stored.
+  void FollowDefinitions();
   const TableIndex* FindSpatialIndex() const;
 
   // Builds (build.cc).

@@ -53,7 +53,8 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
                                                {{kUpdate, 1, 1, 300}, kRowStride},
                                                {{kDelete, 1}, kRowStride},
                                                {{kTruncate}, kStride},
-                                               {{kDropIndex}, 3}};
+                                               {{kDropIndex}, 3},
+                                               {{kCreateIndex}, 3}};
   for (const auto& [step, stride] : kChanges) {
     for (int64_t failing = 1, made = 1; failing <= made + stride; failing += stride) {
       SCOPED_TRACE(testing::Message() << "step " << step.kind << ", allocation " << failing);
@@ -62,6 +63,7 @@ TEST(MemoryTest, AChangeSucceedsExactlyWhenItWasMade) {
       TableUser user(Path(folder.Wide("trial")));
       Model model = initial;
       ASSERT_EQ(user.Open(), S_OK);
+      ASSERT_TRUE(step.kind != kCreateIndex || user.Perform({kDropIndex}, &model));
 
       InjectFault(Fault::kNoMemory, failing);
       const HRESULT result = Guarded([&] { return user.Run(step, model); });
