@@ -35,8 +35,8 @@ HRESULT FindTableName(Catalog& catalog, int32_t tableId, std::u16string* name) {
 HRESULT HasEnded(Catalog& catalog, TextView name) {
   std::vector<ListedTable> tables;
   RETURN_IF_FAILED(catalog.ListTables(&tables));
-  const auto table = std::ranges::find_if(
-      tables, [&](const ListedTable& each) { return ToLower(each.name) == ToLower(name); });
+  const auto hasName = [&](const ListedTable& table) { return EqualsNoCase(table.name, name); };
+  const auto table = std::ranges::find_if(tables, hasName);
   if (table == tables.end()) return S_OK;
   return ListDeletedTables(Path(catalog.GetPath())).contains(table->entry.id) ? S_OK : S_FALSE;
 }

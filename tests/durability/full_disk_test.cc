@@ -67,13 +67,17 @@ TEST(FullDiskTest, EveryFailureLeavesARecordWithTheFile) {
   }
 }
 
+void CloseFiveRows(TableUser& user, Model* model) {
+  ASSERT_EQ(user.Create({}, 16), S_OK);
+  for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, model));
+  ASSERT_TRUE(user.Perform({kClose}, model));
+}
+
 TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
   const ScratchFolder folder;
   TableUser user{Path(folder.Wide())};
   Model model;
-  ASSERT_EQ(user.Create({}, 16), S_OK);
-  for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, &model));
-  ASSERT_TRUE(user.Perform({kClose}, &model));
+  ASSERT_NO_FATAL_FAILURE(CloseFiveRows(user, &model));
 
   InjectFault(Fault::kFullDisk, 1);
   for (const Step& step : {Step{kDelete, 1}, {kDeleteBySql, 2}, {kClose}, {kDelete, 3}}) {
@@ -90,9 +94,7 @@ TEST(FullDiskTest, IndexesAreBuiltOnceThereIsRoomAlthoughTheLockIsHeld) {
   const ScratchFolder folder;
   TableUser user{Path(folder.Wide())};
   Model model;
-  ASSERT_EQ(user.Create({}, 16), S_OK);
-  for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, &model));
-  ASSERT_TRUE(user.Perform({kClose}, &model));
+  ASSERT_NO_FATAL_FAILURE(CloseFiveRows(user, &model));
   ASSERT_EQ(user.Open(), S_OK);
   DatafilePtr table;
   ASSERT_EQ(OpenDatafile(&user.GetCatalog(), TableUser::kTable, OpenMode::kReadWrite, &table),

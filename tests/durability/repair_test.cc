@@ -77,16 +77,20 @@ TEST(RepairTest, IsOnTheDiskBeforeTheFirstNewRowAndDropsAllLostRowsInOneGo) {
   }
 }
 
+void CloseOneRow(TableSubfile& table) {
+  ASSERT_TRUE(table.Create(eReadWrite));
+  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(20)));
+  ASSERT_TRUE(table.Sync());
+  table.Close();
+}
+
 // A writer was killed when he had put a new row-offset file in the place of the old one, and had
 // yet to wait for that. A power cut could bring back the old one, whose entries lead to space that
 // has other rows by then.
 TEST(RepairTest, WaitsForTheFolderInWhichADeadWriterHasReplacedAFile) {
   const ScratchFolder folder;
   TableSubfile table(folder.Wide("a1.kvttable"));
-  ASSERT_TRUE(table.Create(eReadWrite));
-  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(20)));
-  ASSERT_TRUE(table.Sync());
-  table.Close();
+  ASSERT_NO_FATAL_FAILURE(CloseOneRow(table));
   const std::string data = folder.Narrow("a1.kvttable");
   std::filesystem::resize_file(data, std::filesystem::file_size(data) + 1);
 
@@ -107,10 +111,7 @@ TEST(RepairTest, WaitsForTheFolderInWhichADeadWriterHasReplacedAFile) {
 TEST(RepairTest, ClearsWhatLiesBehindTheEndOnTheDiskBeforeTheFirstNewRow) {
   const ScratchFolder folder;
   TableSubfile table(folder.Wide("a1.kvttable"));
-  ASSERT_TRUE(table.Create(eReadWrite));
-  ASSERT_TRUE(table.WriteNewRecord(1, std::vector<uint8_t>(20)));
-  ASSERT_TRUE(table.Sync());
-  table.Close();
+  ASSERT_NO_FATAL_FAILURE(CloseOneRow(table));
   const int64_t end = std::filesystem::file_size(folder.Narrow("a1.kvttable"));
 
   table.SetMayBeTorn(true, end);
