@@ -140,7 +140,7 @@ TEST_F(DefinitionsTest, WhatIsGivenOutIsTakenBackAfterEveryChange) {
       {[&] { return m_roads.AddIndex(Replaced(examples.index, "ByClass", "")); },
        "<Name>VYM_Class<", "Lane"},
       {[&] { return m_roads.DisableSubtypes(); }, "Grit", "Subtype"},
-      {[&] { return m_roads.EnableSubtypes(L"Class", examples.subtype); }, "SubtypeName", "Lane"},
+      {[&] { return m_roads.EnableSubtypes(L"CLASS", examples.subtype); }, "SubtypeName", "Lane"},
       {[&] { return m_roads.DeleteField(L"Class"); }, "Grit", "Subtype"},
       {[&] { return m_roads.DeleteField(L"Surface"); }, "Built", "Surface"},
       {[&] { return m_vault.DeleteDomain(L"surfaces"); }, "Built", "Surface"},

@@ -252,6 +252,18 @@ TEST_F(TableTest, AColumnBelongsToItsFieldWhateverItIsCalled) {
   }
 }
 
+TEST_F(TableTest, ARowThatIsInsertedAgainHasItsNewGlobalId) {
+  Make(L"A INTEGER, G GLOBALID");
+  Run(L"INSERT INTO T (A) VALUES (1)");
+  Fetch(L"*");
+  m_rows.Close();
+  ASSERT_EQ(m_table.Insert(m_row), kOk);
+  Guid guid;
+  std::wstring text;
+  ASSERT_TRUE(m_row.GetGlobalID(guid) == kOk && guid.ToString(text) == kOk);
+  EXPECT_EQ(Select(L"SELECT ID FROM T WHERE G = '" + text + L"'"), Lines{L"2"});
+}
+
 TEST_F(TableTest, UpdateWritesANullThatWasSet) {
   Make(L"A INTEGER, B INTEGER");
   Run(L"INSERT INTO T (A, B) VALUES (1, 2)");

@@ -96,11 +96,14 @@ TEST_F(LockManagerTest, ConflictsBetweenTwoProcessesEndWithTheHoldersDeath) {
 }
 
 TEST_F(LockManagerTest, OwnLocksNestAndEachKeepsWhatItNeeds) {
-  for (const LockKind kind : {kRead, kWrite, kWrite}) ASSERT_EQ(m_mine.SetLock(u"t", kind), S_OK);
+  for (const LockKind kind : {kRead, kRead, kWrite, kWrite}) {
+    ASSERT_EQ(m_mine.SetLock(u"t", kind), S_OK);
+  }
   EXPECT_EQ(m_mine.FreeLock(u"t", kWrite), S_OK);
   EXPECT_EQ(m_other.SetLock(u"t", kRead), kErrLockConflict);
   EXPECT_EQ(m_mine.FreeLock(u"t", kWrite), S_OK);
   EXPECT_EQ(m_mine.FreeLock(u"t", kWrite), kErrNoSchemaLock);
+  EXPECT_EQ(m_mine.FreeLock(u"t", kRead), S_OK);
   EXPECT_EQ(m_other.SetLock(u"t", kWrite), kErrLockConflict);
 
   // Refused at its second byte, the write lock must give the first back but keep the read lock.

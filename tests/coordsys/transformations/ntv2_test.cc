@@ -78,6 +78,12 @@ TEST_F(Ntv2, TheFinestSubgridServes) {
   EXPECT_EQ(kx_ntv2_transform(grid.get(), 1, 1, unmoved, 0), 0);
 }
 
+TEST_F(Ntv2, BetweenTwoTopLevelGridsTheFirstServes) {
+  const auto grid =
+      Open(Ntv2File(false, {{"A", "NONE", kSmall}, {"B", "NONE", {15, 40, 1, 5, 4}}}));
+  EXPECT_EQ(kx_ntv2_find_subgrid(grid.get(), 14.5, 41.5, nullptr), &grid->subgrids[0]);
+}
+
 TEST_F(Ntv2, ClippingDropsFamiliesAndCutsChildrenOnTheirParentsLines) {
   Save("g.gsb", Ntv2File(false, kFamily));
   const double extent[] = {12.7, 41.2, 12.9, 42.5};

@@ -90,6 +90,8 @@ TEST_F(Vertical, AnAreaFindsAGlobalGridInEitherTurn) {
   EXPECT_NEAR(america.Rise(-80, 40), -Saddle(280, 40), 1e-6);
   const auto upToTheSeam = Loaded("EGM84", file, 0, Degrees(-15, 35, 0, 45));
   EXPECT_NEAR(upToTheSeam.Rise(0, 40), -Saddle(360, 40), 1e-6);
+  const auto fromTheSeam = Loaded("EGM84", file, 0, Degrees(0, 35, 15, 45));
+  EXPECT_NEAR(fromTheSeam.Rise(360, 40), -Saddle(0, 40), 1e-6);
   const auto acrossTheSeam = Loaded("EGM84", file, 0, Degrees(-15, 35, 15, 45));
   EXPECT_NEAR(acrossTheSeam.Rise(-10, 40), -Saddle(350, 40), 1e-6);
   EXPECT_NEAR(acrossTheSeam.Rise(10, 40), -Saddle(10, 40), 1e-6);

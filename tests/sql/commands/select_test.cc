@@ -339,6 +339,7 @@ TEST_F(SelectTest, TellsSimilarRowsApart) {
 }
 
 TEST_F(SelectTest, Groups) {
+  Given({"CREATE TABLE f (v REAL)", "INSERT INTO f (v) VALUES (0.1)"});
   ExpectAnswers({
       {"SELECT a, COUNT(*), COUNT(s), SUM(x) FROM t GROUP BY a",
        "2|2|1|4.5;1|1|1|-1.5;NULL|1|1|NULL;-3|1|1|0.5"},
@@ -350,6 +351,7 @@ TEST_F(SelectTest, Groups) {
       {"SELECT a, COUNT(*) FROM t GROUP BY a HAVING CASE WHEN a = 1 THEN 0 ELSE COUNT(*) END = 2",
        "2|2"},
       {"SELECT COUNT(*) FROM t HAVING COUNT(*) > 5", ""},
+      {"SELECT MAX(v) FROM f HAVING MAX(v) = 0.1", "0.100000001490116"},
       {"SELECT COUNT(*) FROM nothing", "0"},
       {"SELECT COUNT(k), MAX(k) FROM u WHERE k > 100", "0|NULL"},
       {"SELECT MAX(k) FROM u WHERE k > 100", ""},

@@ -195,6 +195,17 @@ TEST_F(FieldChangesTest, IndexesFollowTheirFields) {
   EXPECT_THAT(AskIndex(Reopen(), u"T = 'more than ten: b'"), ElementsAre(6));
 }
 
+TEST_F(FieldChangesTest, AFileThatWasLeftBehindIsNotTheIndexOfARenamedField) {
+  Datafile& table = CreateWithRows();
+  ASSERT_EQ(CreateIndexOn(table, u"Both", {u"N", u"S"}), S_OK);
+  ASSERT_EQ(table.Close(), S_OK);
+  std::filesystem::copy(m_folder.Narrow("t.Both.S.atx"), m_folder.Narrow("t.Both.T.atx"));
+  Datafile& reopened = Reopen();
+  ASSERT_EQ(InsertValues(reopened, {Variant(5), Variant(u"five"), Variant::Null()}), S_OK);
+  ASSERT_EQ(reopened.RenameField(u"S", u"T"), S_OK);
+  EXPECT_THAT(AskIndex(reopened, u"T = 'five'"), ElementsAre(5));
+}
+
 TEST_F(FieldChangesTest, AlteredFieldsAreStoredAndRowsStayReadable) {
   Datafile& table = CreateWithRows();
   const InterfacePtr<Field> shorter = CloneObject(table.GetSchema().fields->At(2));

@@ -94,6 +94,14 @@ TEST(FieldContextsTest, AlteringReplacesWhatIsGivenAndTakesAwayTheRest) {
   EXPECT_FALSE(field->HasDefaultValue());
 }
 
+TEST(FieldContextsTest, TheOldDefaultGoesWhateverItsXsiTypeWas) {
+  const std::string number =
+      With(With(Documented().field, "qarvFieldTypeString", "qarvFieldTypeInteger"), ">A<", ">1<");
+  const std::string stored = SetFieldContext(number, StoredTable()).GetStoredXml();
+  EXPECT_THAT(AlterFieldContext(With(number, ">1<", ">2<"), stored).GetStoredXml(),
+              AllOf(HasSubstr("<DefaultValueNumeric>2<"), Not(HasSubstr("DefaultValueString"))));
+}
+
 TEST(FieldContextsTest, AnAlteredDefaultIsReadByTheTypeOfTheTablesField) {
   const AlterFieldContext context(
       SurfaceWith("<AliasName>Größe</AliasName><DefaultValue>2010-05-01T12:00:00</DefaultValue>"),

@@ -295,11 +295,14 @@ TEST_F(Formats, TheIndexComparesTextsAndNotOnlyHashes) {
   EXPECT_GT(Open("objfile", "rectypes=-obj", 0), 0);
   Write("kx_objs.txt", "vdatum, 205101, " + first + "\nvdatum, 205102, " + second +
                            "\ngeogcs, KX_GCS_WGS_1984, Macro, 6326, 8901, 9102\ngeogcs, 204001, X");
+  Write("kx_chgs.txt", "vdatum, 205101, KX_VDATUM_EGM96_GEOID\n");
   EXPECT_EQ(ErrorOf(Open("objfile")), KX_ERR_DB_READ_ONLY);
   ASSERT_GT(Open("objfile", "", 0), 0);
 
   ASSERT_TRUE(Finds(KX_TYPE_VDATUM, second.c_str(), KX_KEY_NAME));
   EXPECT_EQ(m_record.values.code, 205102);
+  const int32_t changed = 205101;
+  EXPECT_FALSE(Finds(KX_TYPE_VDATUM, &changed, KX_KEY_OLD_CODE, KX_RECORD_CHANGE));
   const auto translated = [&](const std::string& name, const char* context, kx_key_type keyType) {
     kx_synonym_key key = {};
     kx_str_copy(key.name, name.c_str());

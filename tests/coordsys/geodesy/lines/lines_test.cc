@@ -250,6 +250,7 @@ TEST(LineExtent, OfSpecialLines) {
       {2, {1, 0.5, 1 - kPi, 0.2}, {1, 0.2, kHalfPi, 1 - kPi, 1, 1}},
       {1, {3, 0.1, -3, 0.2}, {0, 0.1, 0.2, 3, -3, NAN}},
       {1, {-2, 0.1, kPi, 0.2}, {0, 0.1, 0.2, -kPi, -2, NAN}},
+      {1, {2, 0.1, -kPi, 0.2}, {0, 0.1, 0.2, 2, kPi, NAN}},
       {3, {0, 0.1, 1, 0.2}, {0, NAN, NAN, NAN, NAN, NAN}},
   };
   for (const auto& c : cases) {
