@@ -112,13 +112,6 @@ bool HasInnerAggregate(SqlNodePtr& root) {
   return found;
 }
 
-bool SortsBySelectedItems(const SqlNodeOrderby& orderBy, const SqlNodeSelectList& selectList) {
-  const SqlSelectLabels labels(selectList, SqlSelectLabels::Aliases::kReplaceLabels);
-  return std::ranges::all_of(orderBy.sortSpecifications, [&labels](const auto& key) {
-    return labels.Find(SqlLabelOf(*key->expression)).has_value();
-  });
-}
-
 SqlColumnRefs* CreateOnce(std::unique_ptr<SqlColumnRefs>& columnRefs) {
   if (!columnRefs) columnRefs = std::make_unique<SqlColumnRefs>();
   return columnRefs.get();
@@ -347,10 +340,7 @@ SqlStatus SqlSelectStatement::Resolve() {
       !std::ranges::all_of(selectList->sublists, &SqlNodeSelectSublist::IsAggregate)) {
     return kTypeError;
   }
-  if (orderBy && !selectList->selectAll && !SortsBySelectedItems(*orderBy, *selectList)) {
-    return kTypeError;
-  }
-  return kOk;
+  return FindUnselectedSortKey(*this) == nullptr ? kOk : kTypeError;
 }
 
 }  // namespace tabrinx

@@ -35,4 +35,13 @@ std::optional<int32_t> SqlSelectLabels::Find(std::u16string_view label) const {
   return found->second;
 }
 
+const SqlNode* FindUnselectedSortKey(const SqlSelectStatement& select) {
+  if (!select.orderBy || select.selectList->selectAll) return nullptr;
+  const SqlSelectLabels labels(*select.selectList, SqlSelectLabels::Aliases::kReplaceLabels);
+  for (const auto& key : select.orderBy->sortSpecifications) {
+    if (!labels.Find(SqlLabelOf(*key->expression))) return key->expression.get();
+  }
+  return nullptr;
+}
+
 }  // namespace tabrinx

@@ -10,6 +10,7 @@ namespace tabrinx {
 
 class SqlNode;
 class SqlNodeSelectList;
+class SqlSelectStatement;
 
 // What ORDER BY and HAVING call an expression: a column by its name without the qualifier, a
 // function call by its SQL text. Empty for any other expression, which they cannot name.
@@ -29,5 +30,9 @@ class SqlSelectLabels {
  private:
   std::unordered_map<std::u16string, int32_t> m_positionByFoldedLabel;
 };
+
+// The first expression of ORDER BY that is called like no select item, or null. With "*" in the
+// select list only the table can tell, so there is none.
+const SqlNode* FindUnselectedSortKey(const SqlSelectStatement& select);
 
 }  // namespace tabrinx

@@ -3,6 +3,7 @@
 #include "catalog/tables/catalog.h"
 #include "sql/commands/subquery_command.h"
 #include "sql/parser/parser.h"
+#include "sql/select_labels.h"
 #include "sql/walk.h"
 #include "storage/query/input.h"
 #include "system/objects/clone.h"
@@ -107,6 +108,13 @@ HRESULT ShowExpression(const SqlNodeSelectSublist& item, int32_t column, ResultC
 
 HRESULT ParseStatement(std::u16string_view sql, std::unique_ptr<SqlStatement>* statement) {
   if (SqlParser::Parse(sql, statement) == SqlStatus::kOk) return S_OK;
+  const auto* select = *statement ? (*statement)->As<SqlSelectStatement>() : nullptr;
+  const SqlNode* unselected = select != nullptr ? FindUnselectedSortKey(*select) : nullptr;
+  if (unselected != nullptr) {
+    ReportError(kErrInvalidSql,
+                FormatText(u"ORDER BY %s names no select item; use the alias if it has one",
+                           TrimSpace(unselected->GetSql())));
+  }
   statement->reset();
   return ReportError(kErrInvalidSql, sql);
 }

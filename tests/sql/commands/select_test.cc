@@ -93,6 +93,9 @@ TEST_F(SelectTest, NamesWhatIsMissingAndNothingElse) {
   VymErrorManager::Global().ClearErrors();
   EXPECT_EQ(Query("SELECT * FROM u ORDER BY k + 1"), kInvalid);
   EXPECT_THAT(FirstError(), HasSubstr("k + 1"));
+  VymErrorManager::Global().ClearErrors();
+  EXPECT_EQ(Query("SELECT MAX(k), COUNT(*) AS n FROM u ORDER BY MAX(k), COUNT(*)"), kInvalid);
+  EXPECT_THAT(FirstError(), HasSubstr("[ORDER BY COUNT(*) names no select item"));
 }
 
 TEST_F(SelectTest, DescribesItsResult) {
