@@ -25,10 +25,11 @@ HRESULT ConvertToFieldValue(const Field& field, const Variant& given, Variant* v
   const bool isNumberField = type == VT_I2 || type == VT_I4 || type == VT_R4 || type == VT_R8;
   const bool suits =
       isNumberField ? VariantIsNumeric(given) : IsScalarField(field) && given.vt == type;
+  if (!suits) return ReportError(kErrValueTypeMismatch, field.Name());
   // Arithmetic and a minus sign make dates that nobody could read back.
-  const bool isInRange = given.vt != VT_DATE || IsValidDate(given.date);
-  if (suits && isInRange && SUCCEEDED(VariantChangeType(value, &given, 0, type))) return S_OK;
-  return ReportError(kErrValueTypeMismatch, field.Name());
+  const bool isReadable = given.vt != VT_DATE || IsValidDate(given.date);
+  if (isReadable && SUCCEEDED(VariantChangeType(value, &given, 0, type))) return S_OK;
+  return ReportOutOfRange(field);
 }
 
 // What a field gets that the statement does not name; VT_EMPTY leaves it to the table.
@@ -38,6 +39,10 @@ Variant OmittedValue(const Field& field) {
 }
 
 }  // namespace
+
+HRESULT ReportOutOfRange(const Field& field) {
+  return ReportError(kErrValueTypeMismatch, FormatText(u"%s: out of range", field.Name()));
+}
 
 HRESULT ConvertLiteralToFieldValue(const Field& field, const SqlNode& literal, Variant* value) {
   if (!literal.IsLiteral() && !literal.As<SqlNodeNull>() && !literal.As<SqlNodeParameter>()) {

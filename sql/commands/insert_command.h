@@ -40,4 +40,7 @@ class SqlInsertCommand final : public SqlCommandFor<SqlInsertStatement> {
 // other node.
 HRESULT ConvertLiteralToFieldValue(const Field& field, const SqlNode& literal, Variant* value);
 
+// kErrValueTypeMismatch for a number or a date too large for the field.
+HRESULT ReportOutOfRange(const Field& field);
+
 }  // namespace tabrinx

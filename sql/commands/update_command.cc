@@ -155,8 +155,8 @@ HRESULT RowUpdater::StoreComputedValue(const SqlNode& item, const Field& target,
     return S_OK;
   }
   const Variant number(item.value);
-  if (SUCCEEDED(VariantChangeType(&value, &number, 0, target.VarType()))) return S_OK;
-  return ReportError(kErrValueTypeMismatch, target.Name());
+  const HRESULT converted = VariantChangeType(&value, &number, 0, target.VarType());
+  return SUCCEEDED(converted) ? S_OK : ReportOutOfRange(target);
 }
 
 }  // namespace

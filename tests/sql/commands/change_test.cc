@@ -49,7 +49,6 @@ TEST_F(ChangeTest, InsertRefuses) {
       {"INSERT INTO t (a) VALUES ('1')", kMismatch},
       {"INSERT INTO t (s) VALUES (1)", kMismatch},
       {"INSERT INTO t (a) VALUES (1 + 2)", kMismatch},
-      {"INSERT INTO t (a) VALUES (70000)", kMismatch},
   });
   EXPECT_THAT(LastError(), HasSubstr("[a]"));
   ExpectUnchanged();
@@ -94,11 +93,21 @@ TEST_F(ChangeTest, UpdateRefusesBeforeItWrites) {
       {"UPDATE t SET s = a + 1", kMismatch},
       {"UPDATE t SET b = s", kMismatch},
       {"UPDATE t SET s = (SELECT a FROM t)", kMismatch},
-      {"UPDATE t SET a = b * 100000", kMismatch},
       {"UPDATE t SET b = s + 1", kInvalid},
       {"UPDATE t SET b = MAX(a)", kInvalid},
       {"UPDATE t SET s = 'too long'", Failure(kErrRowBadValue)},
   });
+  ExpectUnchanged();
+}
+
+TEST_F(ChangeTest, TellsWhatIsOutOfRangeFromAWrongType) {
+  for (const std::string sql :
+       {"INSERT INTO t (a) VALUES (70000)", "INSERT INTO t (a) SELECT b * 10000 FROM t",
+        "UPDATE t SET a = -70000", "UPDATE t SET a = b * 10000"}) {
+    EXPECT_EQ(Run(sql), kErrValueTypeMismatch) << sql;
+    EXPECT_THAT(LastError(), HasSubstr("[a: out of range]")) << sql;
+    VymErrorManager::Global().ClearErrors();
+  }
   ExpectUnchanged();
 }
 
