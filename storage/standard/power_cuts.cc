@@ -36,34 +36,41 @@ HRESULT StandardDatafile::JoinNote() {
     m_hasNoNote = !m_catalog->HasNote();
     return m_hasNoNote ? GoOnWithoutNote() : S_OK;
   }
-  if (m_note.IsJoined()) {
-    // PrepareForWriting may have found room for a note since the last change.
-    if (std::exchange(m_hasNoNote, false)) m_files.SetOrdersWrites(false);
-    return S_OK;
+  if (!m_note.IsJoined()) {
+    const std::vector<Path> files = m_files.ListDataFiles();
+    m_note = UnsyncedNote(m_path);
+    const UnsyncedNote::Answer answer = m_note.Join(files);
+    // A note that can be read and not written tells of the power cut all the same.
+    const bool isTorn = m_mayBeTorn && answer == UnsyncedNote::Answer::kFailed;
+    if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
+      RETURN_IF_FAILED(RepairAfterPowerCut());
+      m_note.AfterRepair(files);
+    }
   }
-  const std::vector<Path> files = m_files.ListDataFiles();
-  m_note = UnsyncedNote(m_path);
-  UnsyncedNote::Answer answer = m_note.Join(files);
-  // A note that can be read and not written tells of the power cut all the same.
-  const bool isTorn = m_mayBeTorn && answer == UnsyncedNote::Answer::kFailed;
-  if (answer == UnsyncedNote::Answer::kPowerCut || isTorn) {
-    m_hasNoNote = false;
-    // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
-    m_files.SetOrdersWrites(false);
-    // Somebody on another computer, say, has begun to write since the files were read.
-    if (!std::exchange(m_mayBeTorn, true)) RETURN_IF_FAILED(ReadState());
-    HRESULT repaired = RepairContents();
-    if (SUCCEEDED(repaired)) repaired = SyncContents();
-    // Files that have missed a wait for the disk never count as synced, and no later change would
-    // get past this.
-    if (FAILED(repaired) && m_files.HasMissedSync()) OpenFiles(m_mode);
-    RETURN_IF_FAILED(repaired);
-    answer = m_note.AfterRepair(files);
+  if (!m_note.IsJoined()) {
+    // On a full disk, say, where rows can still be deleted.
+    m_hasNoNote = true;
+    m_files.SetOrdersWrites(true);
+    return GoOnWithoutNote();
   }
-  // On a full disk, say, where rows can still be deleted.
-  m_hasNoNote = answer == UnsyncedNote::Answer::kFailed;
-  m_files.SetOrdersWrites(m_hasNoNote);
-  return m_hasNoNote ? GoOnWithoutNote() : S_OK;
+  // There may have been no room for a note at the last change.
+  if (std::exchange(m_hasNoNote, false)) m_files.SetOrdersWrites(false);
+  return S_OK;
+}
+
+// Leaves the table on the disk as if it had been closed, for a note that begins anew.
+HRESULT StandardDatafile::RepairAfterPowerCut() {
+  // Left on by an attempt that failed, it would have marks taken for those of ordered writes.
+  m_hasNoNote = false;
+  m_files.SetOrdersWrites(false);
+  // Somebody on another computer, say, has begun to write since the files were read.
+  if (!std::exchange(m_mayBeTorn, true)) RETURN_IF_FAILED(ReadState());
+  HRESULT result = RepairContents();
+  if (SUCCEEDED(result)) result = SyncContents();
+  // Files that have missed a wait for the disk never count as synced, and no later change would get
+  // past this.
+  if (FAILED(result) && m_files.HasMissedSync()) OpenFiles(m_mode);
+  return result;
 }
 
 // Nobody will repair the table after a power cut, which can leave indexes and counts as they were

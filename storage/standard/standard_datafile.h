@@ -191,6 +191,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
 
   bool NeedsNote() const;
   HRESULT JoinNote();
+  HRESULT RepairAfterPowerCut();
   HRESULT GoOnWithoutNote();
   HRESULT EndChangesWithoutNote();
   HRESULT LeaveNote(std::span<const int64_t> syncedSizes);
