@@ -128,11 +128,13 @@ HRESULT StandardDatafile::GiveSpaceBack() {
 HRESULT StandardDatafile::RunUnderBriefLock(const std::function<HRESULT()>& step) {
   constexpr auto kPatience = 50ms;
   constexpr auto kPause = 500us;
-  const ErrorSilencer silencer;
   const auto end = std::chrono::steady_clock::now() + kPatience;
   for (;; std::this_thread::sleep_for(kPause)) {
     WriteScope scope(this);
-    const HRESULT begun = scope.BeginUpkeep();
+    const HRESULT begun = [&] {
+      const ErrorSilencer silencer;
+      return scope.BeginUpkeep();
+    }();
     if (SUCCEEDED(begun)) {
       RETURN_IF_FAILED(step());
       return m_files.WriteHeaders();

@@ -67,6 +67,34 @@ TEST(FullDiskTest, EveryFailureLeavesARecordWithTheFile) {
   }
 }
 
+// Closing gives the space of old records back, for which it takes the lock once more.
+TEST(FullDiskTest, ATableThatCannotBeClosedLeavesARecord) {
+  const ScratchFolder folder;
+  TableUser user{Path(folder.Wide())};
+  Model model;
+  ASSERT_EQ(user.Create({}, 16), S_OK);
+  int64_t failures = 0;
+  for (int64_t call = 1, made = 1; call <= made; ++call) {
+    const auto key = static_cast<int32_t>(2 * call);
+    for (const Step& step : {Step{kInsert, key}, {kInsert, key + 1}, {kDelete, key}}) {
+      ASSERT_TRUE(user.Perform(step, &model));
+    }
+    DatafilePtr table;
+    ASSERT_EQ(OpenDatafile(&user.GetCatalog(), TableUser::kTable, OpenMode::kReadWrite, &table),
+              S_OK);
+    VymErrorManager::Global().ClearErrors();
+    InjectFault(Fault::kBrokenDisk, call);
+    const HRESULT result = table->Close();
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    int32_t recordCount = 0;
+    VymErrorManager::Global().GetErrorRecordCount(&recordCount);
+    EXPECT_TRUE(SUCCEEDED(result) || recordCount > 0) << std::hex << result << " at call " << call;
+    failures += FAILED(result);
+  }
+  EXPECT_GT(failures, 0);
+}
+
 void CloseFiveRows(TableUser& user, Model* model) {
   ASSERT_EQ(user.Create({}, 16), S_OK);
   for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, model));
