@@ -18,7 +18,7 @@ constexpr int32_t kSmallestBudget = 1024;
 constexpr uint32_t kSmallestBuffer = 300;
 constexpr double kBufferRetryFactor = 0.7;
 
-// Every run is an open file, and a process may usually have 1024.
+// A merge has a record of each run in memory, however long that is.
 constexpr int32_t kMostRuns = 256;
 
 SortElement RecordAt(const uint8_t* buffer, uint32_t offset) {
@@ -31,7 +31,7 @@ int32_t ExternalSort::CompareKeyBytes(const SortElement& a, const SortElement& b
   return std::memcmp(a.data, b.data, std::min(a.size, b.size));
 }
 
-ExternalSort::ExternalSort() = default;
+ExternalSort::ExternalSort() : m_runFile(std::make_shared<File>()) {}
 ExternalSort::~ExternalSort() = default;
 
 template <class Step>
@@ -123,7 +123,7 @@ void ExternalSort::SortBuffer() {
 
 HRESULT ExternalSort::SpillBuffer() {
   SortBuffer();
-  auto run = std::make_unique<SortRun>();
+  auto run = std::make_unique<SortRun>(m_runFile);
   RETURN_IF_FAILED(run->Create());
   for (const uint32_t offset : m_offsets) {
     RETURN_IF_FAILED(run->Write(RecordAt(m_buffer.get(), offset)));
@@ -134,7 +134,7 @@ HRESULT ExternalSort::SpillBuffer() {
 }
 
 HRESULT ExternalSort::SpillRecord(const SortElement& record) {
-  auto run = std::make_unique<SortRun>();
+  auto run = std::make_unique<SortRun>(m_runFile);
   RETURN_IF_FAILED(run->Create());
   RETURN_IF_FAILED(run->Write(record));
   return AddRun(std::move(run));
@@ -147,9 +147,9 @@ HRESULT ExternalSort::AddRun(std::unique_ptr<SortRun> run) {
 }
 
 HRESULT ExternalSort::MergeRuns() {
-  auto merged = std::make_unique<SortRun>();
-  RETURN_IF_FAILED(merged->Create());
   RETURN_IF_FAILED(StartMerge());
+  auto merged = std::make_unique<SortRun>(m_runFile);
+  RETURN_IF_FAILED(merged->Create());
   SortElement record;
   HRESULT result;
   while ((result = m_merger->Next(&record)) == S_OK) RETURN_IF_FAILED(merged->Write(record));
@@ -158,7 +158,9 @@ HRESULT ExternalSort::MergeRuns() {
   return AddRun(std::move(merged));
 }
 
+// From here on the runs alone keep their file. A merged run goes to a new one.
 HRESULT ExternalSort::StartMerge() {
+  m_runFile = std::make_shared<File>();
   m_merger = std::make_unique<RunMerger>(std::exchange(m_runs, {}), m_order);
   return m_merger->Start(m_budget);
 }

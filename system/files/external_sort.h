@@ -9,6 +9,7 @@
 
 namespace tabrinx {
 
+class File;
 class RunMerger;
 class SortRun;
 
@@ -21,7 +22,7 @@ class SortRun;
 //   while (sort.Next(&size, &data) == S_OK) ...
 //
 // Input that fits the budget (4 bytes plus its size for each record) touches no file. Otherwise
-// each full buffer becomes a sorted run in a temporary file, and the runs are merged; the files are
+// each full buffer becomes a sorted run in a temporary file, and the runs are merged; the file is
 // gone at the latest when the sorter is. The order of equal records is not defined. A comparison
 // that contradicts itself gives some order, but loses no record.
 //
@@ -93,6 +94,7 @@ class ExternalSort {
   std::vector<uint32_t> m_sortScratch;
   size_t m_nextOffset = 0;  // While reading from the buffer.
 
+  std::shared_ptr<File> m_runFile;  // of m_runs; closed while there are none
   std::vector<std::unique_ptr<SortRun>> m_runs;
   std::unique_ptr<RunMerger> m_merger;  // While reading from runs.
 };

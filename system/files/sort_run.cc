@@ -21,8 +21,13 @@ constexpr size_t kLargestBuffer = 64 << 10;
 
 HRESULT SortRun::Create() {
   m_buffer.resize(kLargestBuffer);
-  const std::u16string prefix = FormatText(u"QARVsort_%x_%x", getpid(), gettid());
-  return m_file.CreateTemporary(prefix, u"tmp") ? S_OK : ReportFailure();
+  if (!m_file->IsOpen()) {
+    const std::u16string prefix = FormatText(u"QARVsort_%x_%x", getpid(), gettid());
+    return m_file->CreateTemporary(prefix, u"tmp") ? S_OK : ReportFailure();
+  }
+  if (!m_file->GetSize(&m_readOffset)) return ReportFailure();
+  m_runEnd = m_readOffset;
+  return S_OK;
 }
 
 HRESULT SortRun::Write(const SortElement& record) {
@@ -47,15 +52,15 @@ HRESULT SortRun::FinishWriting() {
 
 // Only the record tells a full or missing temporary folder from a damaged table.
 HRESULT SortRun::ReportFailure() const {
-  ReportFileError(m_file.GetErrorCode(), m_file.GetName());
+  ReportFileError(m_file->GetErrorCode(), m_file->GetName());
   return E_FAIL;
 }
 
 HRESULT SortRun::WriteBuffer() { return WriteToFile(m_buffer.data(), std::exchange(m_end, 0)); }
 
 HRESULT SortRun::WriteToFile(const uint8_t* bytes, size_t count) {
-  if (!m_file.WriteAt(m_fileSize, bytes, count)) return ReportFailure();
-  m_fileSize += count;
+  if (!m_file->WriteAt(m_runEnd, bytes, count)) return ReportFailure();
+  m_runEnd += count;
   return S_OK;
 }
 
@@ -65,7 +70,7 @@ void SortRun::StartReading(size_t bufferSize) {
 
 HRESULT SortRun::Read(SortElement* record) {
   if (m_end - m_begin < kSortRecordHeader) {
-    if (m_begin == m_end && m_readOffset == m_fileSize) return S_FALSE;
+    if (m_begin == m_end && m_readOffset == m_runEnd) return S_FALSE;
     RETURN_IF_FAILED(Fill(kSortRecordHeader));
   }
   const auto size = LoadLittleEndian<uint32_t>(m_buffer.data() + m_begin);
@@ -78,13 +83,13 @@ HRESULT SortRun::Read(SortElement* record) {
 
 HRESULT SortRun::Fill(size_t count) {
   const size_t unread = m_end - m_begin;
-  const auto leftInFile = static_cast<size_t>(m_fileSize - m_readOffset);
-  if (count > unread + leftInFile) return E_FAIL;
+  const auto leftInRun = static_cast<size_t>(m_runEnd - m_readOffset);
+  if (count > unread + leftInRun) return E_FAIL;
   std::memmove(m_buffer.data(), m_buffer.data() + m_begin, unread);
   if (count > m_buffer.size()) m_buffer.resize(count);
 
-  const size_t wanted = std::min(m_buffer.size() - unread, leftInFile);
-  if (!m_file.ReadAt(m_readOffset, m_buffer.data() + unread, wanted)) return ReportFailure();
+  const size_t wanted = std::min(m_buffer.size() - unread, leftInRun);
+  if (!m_file->ReadAt(m_readOffset, m_buffer.data() + unread, wanted)) return ReportFailure();
   m_readOffset += wanted;
   m_begin = 0;
   m_end = unread + wanted;

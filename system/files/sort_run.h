@@ -1,8 +1,9 @@
-// The temporary files of ExternalSort and their merge.
+// The temporary file of ExternalSort, and the merge of its runs.
 //
-// A run file is "QARVsort_<process id>_<thread id><counter>.tmp" in the temporary folder, the ids
-// in hexadecimal. It loses that name as soon as it is open, where the file system allows that. It
-// holds records in sorted order and nothing else:
+// The file is "QARVsort_<process id>_<thread id><counter>.tmp" in the temporary folder, the ids in
+// hexadecimal. It loses that name as soon as it is open, where the file system allows that. The
+// runs lie in it one after the other, since all indexes of a table are sorted at once and a process
+// may usually have only 1024 files open. Each holds records in sorted order and nothing else:
 //
 //   uint32   size, little-endian
 //   size     bytes of the record
@@ -10,6 +11,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "system/files/external_sort.h"
@@ -19,10 +21,14 @@ namespace tabrinx {
 
 inline constexpr uint32_t kSortRecordHeader = sizeof(uint32_t);
 
-// One run file: first written, then read once, and deleted with the object. Every failure of the
-// file is E_FAIL and leaves a record with its name and the cause. Owned by one sorter.
+// One run: first written, then read once. Every failure of its file is E_FAIL and leaves a record
+// with the file's name and the cause. Owned by one sorter.
 class SortRun {
  public:
+  // The file is deleted with the last object that has it.
+  explicit SortRun(std::shared_ptr<File> file) : m_file(std::move(file)) {}
+
+  // Makes the file unless it is open. Runs are written one after the other, each to its end.
   HRESULT Create();
   HRESULT Write(const ExternalSort::SortElement& record);
   HRESULT FinishWriting();
@@ -39,18 +45,18 @@ class SortRun {
   // Makes sure that `count` unread bytes are in the buffer.
   HRESULT Fill(size_t count);
 
-  File m_file;
-  int64_t m_fileSize = 0;
+  const std::shared_ptr<File> m_file;
   int64_t m_readOffset = 0;
+  int64_t m_runEnd = 0;
   // The bytes from m_begin to m_end are not yet written, or not yet handed out.
   std::vector<uint8_t> m_buffer;
   size_t m_begin = 0;
   size_t m_end = 0;
 };
 
-// Reads several runs as one sorted sequence, and deletes each as it ends. It is a tournament: every
-// inner node of a binary tree keeps the loser of the match played there, so replacing the winner
-// takes one comparison for each level. Owned by one sorter.
+// Reads several runs as one sorted sequence. It is a tournament: every inner node of a binary tree
+// keeps the loser of the match played there, so replacing the winner takes one comparison for each
+// level. Owned by one sorter.
 class RunMerger {
  public:
   RunMerger(std::vector<std::unique_ptr<SortRun>> runs, ExternalSort::Order order)

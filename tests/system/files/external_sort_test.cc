@@ -48,9 +48,8 @@ HRESULT AddAll(ExternalSort& sort, const Records& records) {
   return S_OK;
 }
 
-// Ends the input and reads up to the end, which must come as `end`.
-Records Drain(ExternalSort& sort, HRESULT end = S_FALSE) {
-  EXPECT_EQ(sort.EndInput(), S_OK);
+// Reads up to the end, which must come as `end`.
+Records ReadAll(ExternalSort& sort, HRESULT end) {
   Records records;
   SortElement record;
   HRESULT result;
@@ -59,6 +58,11 @@ Records Drain(ExternalSort& sort, HRESULT end = S_FALSE) {
   EXPECT_EQ(result, end);
   EXPECT_EQ(record.data, nullptr);
   return records;
+}
+
+Records Drain(ExternalSort& sort) {
+  EXPECT_EQ(sort.EndInput(), S_OK);
+  return ReadAll(sort, S_FALSE);
 }
 
 // Gives the sorter a temporary folder of its own, which it must leave empty.
@@ -130,7 +134,8 @@ TEST_F(ExternalSortTest, InputWithinTheBudgetTouchesNoFile) {
   EXPECT_EQ(spills.Add(0, nullptr), E_FAIL);
 }
 
-TEST_F(ExternalSortTest, RunFilesArePrivateAndBoundedInNumber) {
+// All indexes of a table are sorted at once, and a process can have only so many files open.
+TEST_F(ExternalSortTest, AllRunsLieInOnePrivateFile) {
   ExternalSort sort;
   sort.Init(CompareBytes, 1024, 1024);
   const std::string record(100, 'x');
@@ -143,7 +148,8 @@ TEST_F(ExternalSortTest, RunFilesArePrivateAndBoundedInNumber) {
   EXPECT_EQ(status(run).permissions(), std::filesystem::perms(0600));
 
   ASSERT_EQ(AddAll(sort, Records(9 * 254, record)), S_OK);
-  EXPECT_EQ(RunFiles().size(), 255u);
+  EXPECT_EQ(RunFiles().size(), 1u);
+  EXPECT_EQ(file_size(run), 255 * 9 * 104u);
   ASSERT_EQ(AddAll(sort, Records(9, record)), S_OK);
   EXPECT_EQ(RunFiles().size(), 1u);
 }
@@ -199,12 +205,14 @@ TEST_F(ExternalSortTest, ADamagedRunIsAFailureAndNotTheEnd) {
     ExternalSort sort;
     sort.Init(CompareBytes, 150000, 1024);
     ASSERT_EQ(AddAll(sort, records), S_OK);
+    ASSERT_EQ(sort.EndInput(), S_OK);
+    // Beyond what has been read by now.
     if (cut) {
       resize_file(RunFiles().at(0), 1400 * 100);
     } else {
       std::fstream(RunFiles().at(0)).seekp(1400 * 100).write("\xFF\xFF\xFF\xFF", 4);
     }
-    Drain(sort, E_FAIL);
+    ReadAll(sort, E_FAIL);
   }
 }
 
@@ -214,7 +222,7 @@ TEST_F(ExternalSortTest, ADamagedRunFailsTheMergeOnTheWay) {
   sort.Init(CompareBytes, 150000, 2);
   ASSERT_EQ(AddAll(sort, records), S_OK);
   // Beyond what the merge reads at its start.
-  resize_file(RunFiles().at(0), 1400 * 100);
+  std::fstream(RunFiles().at(0)).seekp(1400 * 100).write("\xFF\xFF\xFF\xFF", 4);
   EXPECT_EQ(AddAll(sort, records), E_FAIL);
 }
 
