@@ -79,10 +79,15 @@ int Table::LoadOnlyMode(bool on) {
 
 int Table::GetRowCount(int& count) const {
   return UnderReadLock(m_binding, [&](const TableBinding& bound) {
-    // A table that cannot be read just now has the count 0. Making a cursor tells.
-    QueryContext context;
-    RETURN_IF_FAILED(bound.Table().CreateContext(context, {}));
-    return StoreResult(&count, bound.Table().GetRowCount());
+    Datafile& table = bound.Table();
+    int32_t rows = table.GetRowCount();
+    // A table that cannot be read just now has the count 0, too. Making a cursor tells.
+    if (rows == 0) {
+      QueryContext context;
+      RETURN_IF_FAILED(table.CreateContext(context, {}));
+      rows = table.GetRowCount();
+    }
+    return StoreResult(&count, rows);
   });
 }
 
