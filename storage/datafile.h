@@ -93,7 +93,7 @@ class Datafile {
 
   // E_FAIL for a table without geometry.
   HRESULT GetSpatialReference(ISpatialReference** spatialReference) const;
-  // E_FAIL for a table without geometry.
+  // E_FAIL without geometry. S_FALSE when shapes can lie outside, since a power cut.
   virtual HRESULT GetExtent(WKSEnvelope* extent) const;
   // E_FAIL for a table without geometry, S_FALSE when its shapes have no Z.
   HRESULT GetZRange(double* minimum, double* maximum) const;

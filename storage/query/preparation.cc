@@ -72,10 +72,12 @@ HRESULT PrepareEnvelopeTest(Datafile& table, QueryContext& context) {
   WKSEnvelope filter;
   WKSEnvelope extent;
   RETURN_IF_FAILED(GetFilterEnvelope(table, context, &filter));
-  RETURN_IF_FAILED(table.GetExtent(&extent));
+  const HRESULT coversShapes = table.GetExtent(&extent);
+  RETURN_IF_FAILED(coversShapes);
   SpatialPredicate& predicate = context.m_spatialPredicate;
   predicate.m_envelopeDisjointTest = true;
   predicate.m_filterEnvelope = filter;
+  if (coversShapes != S_OK) return S_OK;  // Every row is a candidate.
   WKSEnvelope area = table.CandidateArea(filter);
   CloseOpenSides(extent, area);
   if (area.IsDisjoint(extent)) {

@@ -77,7 +77,7 @@ HRESULT StandardDatafile::GetDeltaState(bool sessionOnly, const DeltaIdSets& ids
 HRESULT StandardDatafile::GetExtent(WKSEnvelope* extent) const {
   RETURN_IF_FAILED(Datafile::GetExtent(extent));
   if (const StandardDatafile* companion = Companion()) extent->Union(companion->m_extent.xy);
-  return S_OK;
+  return m_mayBeTorn ? S_FALSE : S_OK;
 }
 
 StandardDatafile* StandardDatafile::Companion() const {

@@ -253,6 +253,35 @@ TEST_F(PowerCutTest, ReadersPassOverRowsThatLackPagesUntilAWriterDropsThem) {
   }
 }
 
+// The disk has the new row, and the table header as it was.
+TEST_F(PowerCutTest, ReadersFindRowsOutsideTheStoredExtentByRectangle) {
+  Create(u"");
+  TableSubfile file(m_path);
+  std::vector<uint8_t> header;
+  ASSERT_TRUE(file.Open(eReadOnly) && file.ReadTableHeader(&header));
+  file.Close();
+  KillAfter([&](TableUser& user) {
+    return user.Perform({kInsert, 20, 50}, &m_model) && file.Open(eReadWrite) &&
+           file.WriteTableHeader(header);
+  });
+  LetTheSystemStartAnew();
+
+  LockManager other{Path(m_folder.Wide())};
+  ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);  // Nobody can repair it.
+  TableUser user{Path(m_folder.Wide())};
+  ASSERT_EQ(user.Open(), S_OK);
+  Datafile* table = nullptr;
+  ASSERT_EQ(user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadOnly, &table), S_OK);
+  const WKSEnvelope aroundNewRow(4000, 4000, 6000, 6000);
+  WKSEnvelope extent;
+  table->GetExtent(&extent);
+  ASSERT_TRUE(aroundNewRow.IsDisjoint(extent));
+  QueryContext context;
+  context.m_spatialPredicate.SetEnvelopeFilter(aroundNewRow);
+  ASSERT_EQ(table->OpenSortedEnumerator(context, {}), S_OK);
+  EXPECT_EQ(table->NextRow(context, *table->CreateRowValues(false), {}), S_OK);
+}
+
 TEST_F(PowerCutTest, TheRepairDropsARowThatMakesNoSenseOnlyIfThePowerCutCanBeTheReason) {
   constexpr int32_t kOld = 20;
   constexpr int32_t kNew = 21;
