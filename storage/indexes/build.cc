@@ -138,8 +138,12 @@ HRESULT IndexManager::SetLoadOnlyMode(bool on) {
   if (on == m_loadOnly) return S_OK;
   m_loadOnly = on;
   m_allFilesMarked = false;
-  // The table must hear of a failure, or it would take the mode for what it was before.
-  return Guarded([&] { return on ? AddMissingSpatialIndex() : BuildIndexKeys(m_descriptors); });
+  const HRESULT result =
+      Guarded([&] { return on ? AddMissingSpatialIndex() : BuildIndexKeys(m_descriptors); });
+  // Were the mode over after a failed build, the next attempt to end it would build nothing, and
+  // each insertion would begin with a vain one.
+  if (FAILED(result)) m_loadOnly = !on;
+  return result;
 }
 
 HRESULT IndexManager::AddMissingSpatialIndex() {

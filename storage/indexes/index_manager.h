@@ -114,7 +114,7 @@ class IndexManager {
   HRESULT DeleteIndex(IIndex* index);
   // While the mode is on, no keys are kept and changed rows leave the indexes lost; switching it
   // off builds every index. Switching it on gives a table with shapes a spatial index if it has
-  // none.
+  // none. After a failure the mode is as it was.
   HRESULT SetLoadOnlyMode(bool on);
   bool IsLoadOnlyMode() const { return m_loadOnly; }
   HRESULT BuildSpatialIndexIfNoGrid();

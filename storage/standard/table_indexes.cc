@@ -51,11 +51,9 @@ HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
   RETURN_IF_FAILED(EndChangesWithoutNote());
   WriteScope scope(this);
   RETURN_IF_FAILED(scope.OpenAndBegin());
-  const HRESULT result = Indexes().SetLoadOnlyMode(on);
-  if (on && FAILED(result)) Indexes().SetLoadOnlyMode(false);
-  m_loadOnlyMode = on && SUCCEEDED(result);
-  if (Companion() != nullptr) Companion()->SetLoadOnlyMode(m_loadOnlyMode);
-  RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(Indexes().SetLoadOnlyMode(on));
+  m_loadOnlyMode = on;
+  if (Companion() != nullptr) Companion()->SetLoadOnlyMode(on);
   return SaveHeaderIfDirty();
 }
 

@@ -369,9 +369,12 @@ TEST_F(TableTest, AFullOrMissingTemporaryFolderIsNamed) {
     TakeErrors();
     EXPECT_EQ(Execute(m_vault, L"SELECT S FROM T ORDER BY S"), kFailure);
     EXPECT_THAT(TakeErrors(), HasSubstr(cause));
-    EXPECT_EQ(m_table.LoadOnlyMode(false), kFailure);
-    EXPECT_THAT(TakeErrors(), HasSubstr(cause));
-    ASSERT_EQ(m_table.LoadOnlyMode(true), kOk);
+    // The mode goes on, and so does the loading.
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(m_table.LoadOnlyMode(false), kFailure);
+      EXPECT_THAT(TakeErrors(), HasSubstr(cause));
+      EXPECT_EQ(m_table.Insert(m_row), kOk);
+    }
   };
   const std::wstring folder = PathOf("");
   const std::string before = std::filesystem::temp_directory_path();

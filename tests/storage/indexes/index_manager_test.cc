@@ -476,6 +476,7 @@ TEST_F(IndexManagerTest, EndOfLoadOnlyModeReplacesATooFineGridAndReportsFailures
     EXPECT_THAT(m_table.geometry->GridSizes(), ElementsAre(240000));
   }
   m_table.saveResult = S_OK;
+  ASSERT_EQ(m_manager.SetLoadOnlyMode(false), S_OK);
   EXPECT_THAT(Candidates({5, 5, 6, 6}), ElementsAre(1, 1200, 240000));
 }
 
