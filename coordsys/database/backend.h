@@ -265,6 +265,9 @@ struct kx_db {
 
 // A backend. `kind` is a single kind, `type` a single record type. Results are 0 or -1 unless
 // said otherwise. count, get and lookup report no errors and may be called by several threads.
+//
+// Where open, get or lookup fails for want of memory or descriptors, it leaves ENOMEM, EMFILE or
+// ENFILE in errno. Otherwise the library goes on with the answers of other databases.
 struct kx_database_vector {
   int (*open)(kx_db* db, kx_err* err);
   void (*close)(kx_db* db);

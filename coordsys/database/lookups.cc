@@ -13,7 +13,7 @@
 namespace tabrinx {
 namespace {
 
-void StartDatabases() { kx_database_init(nullptr, /*cleanUpAtExit=*/true); }
+bool StartDatabases() { return kx_database_init(nullptr, /*cleanUpAtExit=*/true); }
 
 template <typename Entry>
 bool LookupInList(const Entry* (*byCode)(int), const Entry* (*byName)(const char*), const void* key,
@@ -69,7 +69,7 @@ void AddDisplayName(const char* language, uint32_t kind, kx_dbrec* record) {
 // Runs `lookup` with the code that replaces `code`, or else with `code` itself.
 template <typename Lookup>
 bool LookupThroughChange(int id, uint32_t kind, int code, kx_dbrec* record, Lookup lookup) {
-  StartDatabases();
+  if (!StartDatabases()) return false;
   kx_dbrec change;
   if (!kx_factory_lookup_change(id, nullptr, kind, code, KX_KEY_OLD_CODE, &change, nullptr)) {
     return lookup(code);
@@ -150,8 +150,7 @@ uint32_t kx_factory_lookup_code(int id, uint32_t kind, int code, kx_dbrec* recor
 
 uint32_t kx_factory_lookup_name(int id, uint32_t kind, const char* name, const char* context,
                                 kx_dbrec* record) {
-  if (name == nullptr || record == nullptr) return KX_TYPE_NONE;
-  StartDatabases();
+  if (name == nullptr || record == nullptr || !StartDatabases()) return KX_TYPE_NONE;
   kx_dbrec synonym;
   if (kx_factory_lookup_synonym(id, nullptr, kind, name, context, &synonym)) {
     name = synonym.values.synonym.canonical;

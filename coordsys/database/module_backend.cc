@@ -1,6 +1,7 @@
 #include "coordsys/database/module_backend.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <mutex>
 
@@ -124,7 +125,7 @@ class ModuleDatabase {
     if (entry == nullptr) return Fail(m_inner, KX_ERR_DB_ENTRY_POINT, kEntryPoint, err);
     m_inner.vector = reinterpret_cast<const kx_database_vector* (*)()>(entry)();
     if (m_inner.vector == nullptr) return Fail(m_inner, KX_ERR_DB_NULL_VECTOR, nullptr, err);
-    m_isOpen = m_inner.vector->open(&m_inner, err) == 0;
+    m_isOpen = NotingShortage([&] { return m_inner.vector->open(&m_inner, err); }) == 0;
     return m_isOpen ? 0 : -1;
   }
 
@@ -138,11 +139,21 @@ class ModuleDatabase {
     return m_isOpen ? std::unique_lock(m_mutex) : std::unique_lock<std::recursive_mutex>();
   }
 
+  // The answer of a call into the module, which tells by errno what it lacked.
+  template <class Call>
+  static int NotingShortage(Call call) {
+    errno = 0;
+    const int result = call();
+    if (result != 0) kx_note_shortage(errno);
+    return result;
+  }
+
   // After a miss the record is zeroed again, because the query hands it to the next database.
   template <auto kSlot, class... Key>
   int Ask(kx_dbrec* record, uint32_t kind, uint32_t type, Key... key) {
     if (!m_isOpen) return -1;
-    if ((m_inner.vector->*kSlot)(&m_inner, kind, type, key..., record) != 0) {
+    const auto ask = [&] { return (m_inner.vector->*kSlot)(&m_inner, kind, type, key..., record); };
+    if (NotingShortage(ask) != 0) {
       std::memset(record, 0, sizeof *record);
       return -1;
     }

@@ -18,7 +18,7 @@ constexpr uint32_t kKindsWithoutOwnCodes =
 // Calls `visit` for each database that takes part, newest first, until it returns true.
 template <typename Visit>
 void VisitDatabases(int id, const char* language, uint32_t kind, Visit visit) {
-  kx_database_startup(nullptr, 0);
+  if (!kx_database_startup(nullptr, 0)) return;
   for (kx_db* db = kx_database_next(nullptr); db != nullptr; db = kx_database_next(db)) {
     const bool isAsked = id != KX_ALL_DATABASES ? id == db->id
                                                 : kx_str_is_empty(language) ||
@@ -63,8 +63,7 @@ int Fail(kx_err* err, int code, const char* function, int argument) {
 
 // Null, after reporting, when the database is not open.
 kx_db* FindForWriting(int id, const char* function, kx_err* err) {
-  kx_database_startup(nullptr, 0);
-  kx_db* db = kx_database_find(id);
+  kx_db* db = kx_database_startup(nullptr, 0) ? kx_database_find(id) : nullptr;
   if (db == nullptr) Fail(err, KX_ERR_DB_ID, function, id);
   return db;
 }
@@ -131,7 +130,7 @@ int kx_database_count_records(int id, const char* language, uint32_t kind, uint3
 }
 
 int kx_database_get_record(int id, uint32_t kind, uint32_t type, int index, kx_dbrec* record) {
-  kx_database_startup(nullptr, 0);
+  if (!kx_database_startup(nullptr, 0)) return -1;
   kx_db* db = kx_database_find(id);
   if (record == nullptr || db == nullptr || !db->enabled || !(db->kinds & kind)) return -1;
   Clear(record);

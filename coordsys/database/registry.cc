@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 #include "coordsys/database/builtin/database.h"
 #include "coordsys/database/flat_file/backends.h"
@@ -148,15 +149,16 @@ constexpr kx_database_driver kx_database_drivers[] = {
 
 }  // namespace
 
-void kx_database_init(const char* list, bool cleanUpAtExit) {
-  if (g_registry.ready) return;
+bool kx_database_init(const char* list, bool cleanUpAtExit) {
+  if (g_registry.ready) return true;
   const RegistryChange change;
-  if (g_registry.started) return;
-  kx_database_startup(list, 0);
+  if (g_registry.started) return true;
+  if (!kx_database_startup(list, 0)) return false;
   kx_synonym_set_hooks(kx_db_name_to_canonical, kx_db_name_to_synonym);
   if (cleanUpAtExit && !g_registry.cleansUpAtExit) {
     g_registry.cleansUpAtExit = std::atexit(kx_database_term) == 0;
   }
+  return true;
 }
 
 void kx_database_term() {
@@ -171,20 +173,24 @@ bool kx_database_started() {
   return g_registry.started;
 }
 
-void kx_database_startup(const char* list, uint32_t kinds) {
-  if (g_registry.ready && kx_str_is_empty(list)) return;
+bool kx_database_startup(const char* list, uint32_t kinds) {
+  if (g_registry.ready && kx_str_is_empty(list)) return true;
   const RegistryChange change;
   if (kx_str_is_empty(list)) {
-    if (g_registry.started) return;
+    if (g_registry.started) return true;
     list = secure_getenv("KXDATABASE");
   }
-  g_registry.started = true;
+  const uint64_t shortagesBefore = kx_shortages();
+  const bool isFirstStart = !std::exchange(g_registry.started, true);
   if (list == nullptr || *list != '-') {
     for (const kx_database_driver& driver : kx_database_drivers) {
       if (driver.start_up != nullptr) driver.start_up(kinds);
     }
   }
   kx_database_open_list(list, kinds);
+  // Other databases would answer for the codes of one that is missing, until the process ends.
+  if (isFirstStart && kx_shortages() != shortagesBefore) kx_database_term();
+  return g_registry.started;
 }
 
 void kx_database_open_list(const char* list, uint32_t kinds) {
@@ -246,7 +252,7 @@ kx_db* kx_database_find(int id) {
 }
 
 int kx_database_count() {
-  kx_database_startup(nullptr, 0);
+  if (!kx_database_startup(nullptr, 0)) return 0;
   int count = 0;
   for (const kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) ++count;
   return count;
@@ -254,14 +260,14 @@ int kx_database_count() {
 
 int kx_database_id_by_index(int index) {
   int position = kx_database_count();
-  for (const kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) {
-    if (--position == index) return db->id;
-  }
-  return -1;
+  if (index < 0 || index >= position) return -1;
+  const kx_db* db = g_registry.newest;
+  while (--position > index) db = kx_database_next(db);
+  return db->id;
 }
 
 int kx_database_info(int id, kx_database* descriptor) {
-  kx_database_startup(nullptr, 0);
+  if (!kx_database_startup(nullptr, 0)) return -1;
   const kx_db* db = kx_database_find(id);
   if (db == nullptr || descriptor == nullptr) return -1;
   *descriptor = {};
@@ -287,7 +293,7 @@ int kx_database_set_enabled(int id, bool enabled) {
 }
 
 uint32_t kx_database_objtypes(int id) {
-  kx_database_startup(nullptr, 0);
+  if (!kx_database_startup(nullptr, 0)) return KX_TYPE_NONE;
   uint32_t kinds = KX_TYPE_NONE;
   for (kx_db* db = g_registry.newest; db != nullptr; db = kx_database_next(db)) {
     if (id == KX_ALL_DATABASES || id == db->id) kinds |= db->vector->objtypes(db);

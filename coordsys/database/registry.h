@@ -14,16 +14,17 @@ namespace tabrinx {
 inline constexpr int KX_ALL_DATABASES = 0;
 
 // Unless the registry has started: starts it with the list (see kx_database_startup) and lets the
-// databases answer for the synonyms.
-void kx_database_init(const char* list, bool cleanUpAtExit);
+// databases answer for the synonyms. False when it could not be started.
+bool kx_database_init(const char* list, bool cleanUpAtExit);
 // Closes everything; the next use starts afresh.
 void kx_database_term();
 bool kx_database_started();
 
 // Opens the built-in database and the folder of kx_objedit_home(), unless the list begins with '-',
 // and then the list. An empty list stands for KXDATABASE, and does nothing once the registry has
-// started. `kinds` 0 means all.
-void kx_database_startup(const char* list, uint32_t kinds);
+// started. `kinds` 0 means all. False when the first start lacked memory or descriptors (see
+// kx_shortages): what was opened is closed again, and the next use starts afresh.
+bool kx_database_startup(const char* list, uint32_t kinds);
 // Opens what it can of a list of descriptor texts with ';' between them, each also in every
 // language of the language list unless it names one. The entry "-" closes all opened before.
 void kx_database_open_list(const char* list, uint32_t kinds);

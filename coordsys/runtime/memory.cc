@@ -1,6 +1,7 @@
 #include "coordsys/runtime/memory.h"
 
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
 
 namespace tabrinx {
@@ -17,7 +18,7 @@ struct Heap {
 
 constinit Heap g_heap;
 constinit std::atomic<bool> g_allocationBegun = false;
-constinit thread_local uint64_t t_failures = 0;
+constinit thread_local uint64_t t_shortages = 0;
 
 void NoteAllocation() {
   // Reading first keeps threads from taking the cache line from each other on every allocation.
@@ -25,7 +26,7 @@ void NoteAllocation() {
 }
 
 void* NoteResult(void* block, size_t size) {
-  if (block == nullptr && size > 0) ++t_failures;
+  if (block == nullptr && size > 0) ++t_shortages;
   return block;
 }
 
@@ -51,6 +52,10 @@ void kx_mem_free(void* block) {
   if (block != nullptr) g_heap.release(g_heap.userData, block);
 }
 
-uint64_t kx_mem_failures() { return t_failures; }
+uint64_t kx_shortages() { return t_shortages; }
+
+void kx_note_shortage(int error) {
+  if (error == ENOMEM || error == EMFILE || error == ENFILE) ++t_shortages;
+}
 
 }  // namespace tabrinx

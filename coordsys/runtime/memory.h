@@ -22,9 +22,12 @@ void kx_mem_set_hooks(void* userData, kx_alloc_hook allocate, kx_realloc_hook re
 void* kx_mem_alloc(size_t size);
 void* kx_mem_realloc(void* block, size_t size);
 void kx_mem_free(void* block);
-// How many allocations of this thread have failed. It tells a null for want of memory from one that
-// means "there is none".
-uint64_t kx_mem_failures();
+
+// How often this thread has lacked memory, or a descriptor for a file of definitions. It tells a
+// null for want of them from one that means "there is none".
+uint64_t kx_shortages();
+// Counts a failed call, whose errno value this is, if that tells of such a lack.
+void kx_note_shortage(int error);
 
 // Owns a block of this heap. No destructor is run.
 struct HeapBlockDeleter {

@@ -4,8 +4,10 @@
 #include <fstream>
 #include <sstream>
 
+#include "coordsys/database/registry.h"
 #include "tests/api/sample_datasets.h"
 #include "tests/api/vault_fixture.h"
+#include "tests/support/file_bytes.h"
 
 namespace TabrinxAPI {
 namespace {
@@ -43,6 +45,15 @@ TEST_F(OwnSystems, ACodeOfTheUsersFolderGivesASpatialReference) {
   EXPECT_LT(
       m_vault.CreateTable(L"Lost", FeatureFields(kGeometryPoint, SystemWithId(202002)), L"", table),
       0);
+}
+
+TEST_F(OwnSystems, AFolderThatCouldNotBeOpenedIsOpenedByTheNextCall) {
+  tabrinx::kx_database_term();
+  {
+    const tabrinx::NoDescriptors limit;
+    EXPECT_EQ(m_vault.CreateFeatureDataset(L"\\Port", SystemWithId(202001)), kOutOfMemory);
+  }
+  EXPECT_EQ(m_vault.CreateFeatureDataset(L"\\Port", SystemWithId(202001)), kOk);
 }
 
 // Before the first Cartovault is made.

@@ -1,5 +1,3 @@
-#include <sys/resource.h>
-
 #include <cstring>
 
 #include "tests/api/sample_datasets.h"
@@ -24,13 +22,8 @@ class TableTest : public VaultTest {
   }
   template <class Action>
   static int WithoutDescriptors(Action action) {
-    rlimit before;
-    getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit none = {0, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
-    const int result = action();
-    setrlimit(RLIMIT_NOFILE, &before);
-    return result;
+    const tabrinx::NoDescriptors limit;
+    return action();
   }
 
   Table m_table;

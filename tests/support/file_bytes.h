@@ -45,4 +45,20 @@ class FileSizeLimit {
   rlimit m_before;
 };
 
+// While one lives, this process cannot open any more files.
+class NoDescriptors {
+ public:
+  NoDescriptors() {
+    getrlimit(RLIMIT_NOFILE, &m_before);
+    const rlimit limit = {0, m_before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &limit);
+  }
+  NoDescriptors(const NoDescriptors&) = delete;
+  NoDescriptors& operator=(const NoDescriptors&) = delete;
+  ~NoDescriptors() { setrlimit(RLIMIT_NOFILE, &m_before); }
+
+ private:
+  rlimit m_before;
+};
+
 }  // namespace tabrinx

@@ -73,7 +73,10 @@ bool CheckFolder(const kx_db& db, bool create, kx_err* err) {
 
 FolderListing::FolderListing(const char* folder) : m_folder(folder) {
   kx_dir_search search;
-  if (kx_dir_open(&search, folder, nullptr) != 0) return;
+  if (kx_dir_open(&search, folder, nullptr) != 0) {
+    kx_note_shortage(errno);
+    return;
+  }
   const std::unique_ptr<kx_dir_search, void (*)(kx_dir_search*)> closer(&search, kx_dir_close);
   char name[NAME_MAX + 1];
   while (kx_dir_next_name(&search, name) == 0) m_names.emplace_back(name);
@@ -110,12 +113,17 @@ Stream OpenForReading(const char* path) {
   // Opening a pipe would wait for a writer.
   struct stat status;
   if (stat(path, &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
-  return Stream(kx_fopen_utf8(path, "r"));
+  Stream stream(kx_fopen_utf8(path, "r"));
+  if (stream == nullptr) kx_note_shortage(errno);
+  return stream;
 }
 
 Stream OpenBytes(HeapString& bytes) {
   Stream stream(fmemopen(bytes.data(), bytes.size(), "r"));
-  if (stream == nullptr) throw std::bad_alloc();
+  if (stream == nullptr) {
+    kx_note_shortage(ENOMEM);
+    throw std::bad_alloc();
+  }
   return stream;
 }
 

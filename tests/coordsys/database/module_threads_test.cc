@@ -2,12 +2,15 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <thread>
 
 #include "coordsys/database/factory.h"
+#include "coordsys/runtime/memory.h"
 #include "tests/coordsys/database/module/sample_module.h"
 #include "tests/coordsys/database/user_database.h"
+#include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 
 namespace tabrinx {
@@ -31,9 +34,9 @@ class Module : public UserDatabase {
     return m_module.rows.emplace_back(SampleModule::Row{kind, record}).record;
   }
   int Open(const std::string& options, uint32_t flags = 0, std::string name = SAMPLE_MODULE) {
-    const auto address = reinterpret_cast<uintptr_t>(&m_module);
-    return OpenSpec(name + "@" + std::to_string(address) + "(" + options + ")", flags);
+    return OpenSpec(name + "@" + Address() + "(" + options + ")", flags);
   }
+  std::string Address() const { return std::to_string(reinterpret_cast<uintptr_t>(&m_module)); }
   int ReadsFor(int code) {
     const int before = m_module.reads;
     NameOf(KX_TYPE_GEOGCS, code);
@@ -139,6 +142,29 @@ TEST_F(Module, AFailedOpenSaysWhyAndUnloads) {
   EXPECT_EQ(ErrorOf(Open("")), KX_ERR_DB_NULL_VECTOR);
   unsetenv(kSampleModuleBroken);
   EXPECT_FALSE(IsLoaded());
+}
+
+TEST_F(Module, AStartThatLackedDescriptorsIsMadeAgain) {
+  kx_database_term();
+  setenv("KXDATABASE", (SAMPLE_MODULE "@" + Address()).c_str(), 1);
+  {
+    const NoDescriptors limit;
+    EXPECT_EQ(kx_database_count(), 0);
+  }
+  m_module.lack = EMFILE;
+  EXPECT_EQ(kx_database_count(), 0);
+  m_module.lack = 0;
+  EXPECT_EQ(kx_database_count(), 2);
+}
+
+TEST_F(Module, ALookUpThatLackedMemoryIsNoMiss) {
+  ASSERT_GT(Open(""), 0);
+  const uint64_t before = kx_shortages();
+  EXPECT_EQ(NameOf(KX_TYPE_GEOGCS, 204009), "(none)");
+  EXPECT_EQ(kx_shortages(), before);
+  m_module.lack = ENOMEM;
+  NameOf(KX_TYPE_GEOGCS, 204001);
+  EXPECT_GT(kx_shortages(), before);
 }
 
 TEST_F(Module, ABareNameIsTriedWithThePrefix) {

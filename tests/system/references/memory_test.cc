@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "coordsys/database/registry.h"
 #include "platform/guarded.h"
 #include "system/references/projected_coordinate_system.h"
 #include "system/references/spatial_reference_environment.h"
@@ -66,6 +67,7 @@ void ExpectTheSameFactsOrNone(Create create) {
     SCOPED_TRACE(testing::Message() << "allocation " << failing);
     InterfacePtr<ISpatialReference> reference;
     Facts facts;
+    kx_database_term();  // so that the databases are opened without memory, too
     g_allocationsLeft = failing;
     const HRESULT result = Guarded([&] {
       RETURN_IF_FAILED(create(&reference));

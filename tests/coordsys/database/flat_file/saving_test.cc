@@ -68,6 +68,37 @@ TEST_F(Saving, StartUpOpensTheHomeFolderAndThenTheList) {
   EXPECT_EQ(kx_database_count(), 0);
 }
 
+// Otherwise the built-in definitions would answer for these codes until the process ends.
+TEST_F(Saving, AStartThatLackedMemoryOrDescriptorsIsMadeAgain) {
+  Write("gcs", "4326, Home, 6326, 8901, 9102\n");
+  Write("kx_objs.txt", "geogcs, 4269, Listed, 6326, 8901, 9102\n");
+  kx_objedit_home_set(m_folder.Narrow().c_str());
+  setenv("KXDATABASE", ("objfile@" + m_folder.Narrow()).c_str(), 1);
+  m_id = KX_ALL_DATABASES;
+  const auto expectBoth = [&] {
+    EXPECT_EQ(NameOf(KX_TYPE_GEOGCS, 4326), "Home");
+    EXPECT_EQ(NameOf(KX_TYPE_GEOGCS, 4269), "Listed");
+  };
+  int failing = 0;
+  for (bool failed = true; failed; failing += 10) {
+    SCOPED_TRACE(failing);
+    kx_database_term();
+    g_allocationsBeforeFailure = failing;
+    const int count = kx_database_count();
+    failed = std::exchange(g_allocationsBeforeFailure, -1) < 0;
+    EXPECT_EQ(count, failed ? 0 : 3);
+    expectBoth();
+  }
+  EXPECT_GT(failing, 10) << "the library's heap was not used";
+
+  kx_database_term();
+  {
+    const NoDescriptors limit;
+    EXPECT_EQ(kx_database_count(), 0);
+  }
+  expectBoth();
+}
+
 TEST_F(Saving, RecordsAreReplacedAndRemovedByTheirKeys) {
   for (const char* driver : {"objedit", "xmledit"}) {
     Open(driver);

@@ -3,6 +3,7 @@
 
 #include "tests/coordsys/database/module/sample_module.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
@@ -11,6 +12,11 @@ namespace {
 
 SampleModule& StateOf(kx_db* db) { return *static_cast<SampleModule*>(db->state); }
 
+bool Lacks(kx_db* db) {
+  errno = StateOf(db).lack;
+  return errno != 0;
+}
+
 int Open(kx_db* db, kx_err* err) {
   db->state = reinterpret_cast<void*>(std::strtoull(db->location, nullptr, 10));
   if (db->state == nullptr) {
@@ -18,6 +24,7 @@ int Open(kx_db* db, kx_err* err) {
                      "%s", "no address");
     return -1;
   }
+  if (Lacks(db)) return -1;
   StateOf(db).isOpen = true;
   db->kinds = KX_TYPE_NONE;
   for (const auto& row : StateOf(db).rows) db->kinds |= row.kind;
@@ -38,7 +45,7 @@ int Count(kx_db* db, uint32_t kind, uint32_t type) {
 
 template <class Matches>
 int Find(kx_db* db, uint32_t kind, uint32_t type, kx_dbrec* record, Matches matches) {
-  if (type != KX_RECORD_OBJECT) return -1;
+  if (type != KX_RECORD_OBJECT || Lacks(db)) return -1;
   ++StateOf(db).reads;
   for (const auto& row : StateOf(db).rows) {
     *record = row.record;

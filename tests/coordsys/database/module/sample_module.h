@@ -16,6 +16,7 @@ struct SampleModule {
   std::vector<Row> rows;  // objects only
   bool counts = true;
   int unreadableIndex = -1;
+  int lack = 0;  // unless 0, every call fails with this errno value
 
   bool isOpen = false;
   int reads = 0;  // calls of get and lookup; unguarded on purpose
