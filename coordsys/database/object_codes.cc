@@ -7,6 +7,7 @@
 #include "coordsys/database/synonyms.h"
 #include "coordsys/objects/objects.h"
 #include "coordsys/runtime/code_ranges.h"
+#include "coordsys/runtime/memory.h"
 
 namespace tabrinx {
 namespace {
@@ -71,8 +72,10 @@ int kx_unit_code(kx_object* object) {
   if (!kx_object_is_valid(object)) return 0;
   if (object->code >= 0) return object->code;
   if (!(object->kind & KX_TYPES_WITH_CODES)) return 0;
+  const uint64_t shortagesBefore = kx_shortages();
   const int code = kx_object_code_from_database(KX_ALL_DATABASES, object, object->kind);
-  if (code == 0) kx_object_set_code(object, 0, 0, 0, "", "");
+  // Without memory for the look-up nothing is known yet.
+  if (code == 0 && kx_shortages() == shortagesBefore) kx_object_set_code(object, 0, 0, 0, "", "");
   return code;
 }
 

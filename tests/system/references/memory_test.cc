@@ -5,10 +5,12 @@
 
 #include <cstdlib>
 
+#include "coordsys/database/factory.h"
 #include "coordsys/database/registry.h"
 #include "platform/guarded.h"
 #include "system/references/projected_coordinate_system.h"
 #include "system/references/spatial_reference_environment.h"
+#include "system/references/vertical_coordinate_system.h"
 #include "tests/system/references/reference_helpers.h"
 
 namespace tabrinx {
@@ -105,6 +107,22 @@ TEST(ReferenceMemory, ByCode) {
           code, &system));
       return system.CopyTo(reference);
     });
+  }
+}
+
+TEST(ReferenceMemory, ACodeThatCouldNotBeLookedUpIsLookedUpLater) {
+  constexpr int32_t kCode = 5703;
+  for (int64_t failing = 1, left = 0; left == 0; ++failing) {
+    OwnedObject definition(kx_factory_vertcs(kCode));
+    definition->code = -1;  // as if it had been read from a text
+    const auto system = MakeObject<VerticalCoordinateSystem>(std::move(definition));
+    int32_t code = 0;
+    const auto getCode = [&] { return system->GetFactoryCode(&code); };
+    g_allocationsLeft = failing;
+    const HRESULT result = Guarded(getCode);
+    left = std::exchange(g_allocationsLeft, 0);
+    EXPECT_TRUE(SUCCEEDED(result) || getCode() == S_OK);
+    EXPECT_EQ(code, kCode) << "allocation " << failing;
   }
 }
 
