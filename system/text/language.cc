@@ -114,14 +114,17 @@ bool HasResources(const Language& language) {
   return holdsFiles(name) || holdsFiles(name + '-' + ToUtf8(language.country));
 }
 
-// 0 while the interface language is open, then the chosen id, and kSettled once it is in use.
+// 0 while the interface language is open, then the chosen id, or kSettled if it came into use
+// before one was chosen.
 constexpr int kSettled = -1;
 std::atomic<int> g_uiChoice{0};
 
 const Language& UILanguage() {
   static const Language language = [] {
-    const int choice = g_uiChoice.exchange(kSettled);
-    const Language* chosen = FindById(choice != 0 ? static_cast<uint16_t>(choice) : ReadUILangId());
+    // This is run again if memory runs out in it, and must find the choice then.
+    int choice = 0;
+    g_uiChoice.compare_exchange_strong(choice, kSettled);
+    const Language* chosen = FindById(choice > 0 ? static_cast<uint16_t>(choice) : ReadUILangId());
     Language wanted = chosen != nullptr ? OrEnglish(chosen) : LanguageOfLocale(u"LC_MESSAGES");
     if (wanted.id != kLangIdEnglishUS && !HasResources(wanted)) wanted.id = kLangIdEnglishUS;
     return wanted;
