@@ -23,6 +23,13 @@ struct Extent {
   int64_t end = 0;
 };
 
+struct RowEntry {
+  int64_t position = 0;
+  int32_t objectId = 0;
+  // Whether a power cut can leave the halves of two entries. Only looked up when there was one.
+  bool canBeTorn = false;
+};
+
 // A row whose entry lies in two pages, where a power cut can leave the halves of two positions.
 // They lead to the record of another row, or to any bytes, which can pass for a record that reaches
 // into others. Whoever changed or deleted the row would write over theirs. So the record of a
@@ -166,15 +173,11 @@ bool TableSubfile::DeriveHeader() {
 
   if (!takeIn(m_header.tableHeaderPosition)) return false;
   int32_t rowCount = 0;
-  for (int32_t objectId = 0;; ++rowCount) {
-    int64_t position = 0;
-    if (!m_offsets.FindNextObjectID(objectId, &objectId) ||
-        !m_offsets.GetRecordPosition(objectId, &position)) {
-      return FailInOffsetFile();
-    }
-    if (objectId == 0) break;
-    if (!takeIn(position)) return false;
-  }
+  const bool isRead = VisitEntries([&](const RowEntry& entry) {
+    ++rowCount;
+    return takeIn(entry.position);
+  });
+  if (!isRead) return false;
   m_header.rowCount = rowCount;
   m_header.maxRecordSize = longest;
   m_header.fileSize = end;
@@ -208,16 +211,16 @@ bool TableSubfile::Repair() {
 bool TableSubfile::DropLostRows() {
   std::set<int32_t> lost = m_offsets.GetHiddenRows();
   int32_t rowCount = 0;
-  const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
-    Record record{position};
-    const Probe probe = ProbeRecord(position, &record.length);
+  const bool isRead = VisitEntries([&](const RowEntry& entry) {
+    Record record{entry.position};
+    const Probe probe = ProbeRecord(record.position, &record.length);
     if (probe == Probe::kUnreadable) return FailInDataFile();
     const bool isRevived = probe == Probe::kDeleted && m_ordersWrites;
     if (isRevived && !Revive(record)) return false;
     if (isRevived || probe == Probe::kLive) {
       ++rowCount;
     } else {
-      lost.insert(objectId);
+      lost.insert(entry.objectId);
     }
     return true;
   });
@@ -245,7 +248,8 @@ bool TableSubfile::HoldBackGaps() {
       int64_t end;
     };
     std::vector<Run> runs;
-    const auto takeIn = [&](int32_t, int64_t position) {
+    const auto takeIn = [&](const RowEntry& entry) {
+      const int64_t position = entry.position;
       Record record{position};
       if (ProbeRecord(position, &record.length) != Probe::kLive) return false;
       if (runs.empty() || runs.back().end != position) runs.push_back({position, position});
@@ -253,7 +257,7 @@ bool TableSubfile::HoldBackGaps() {
       return runs.size() < kMaxRuns;
     };
     const int64_t tableHeader = m_header.tableHeaderPosition;
-    if (tableHeader != 0 && !takeIn(0, tableHeader)) return S_FALSE;
+    if (tableHeader != 0 && !takeIn({tableHeader})) return S_FALSE;
     if (!VisitEntries(takeIn)) return S_FALSE;
     runs.push_back({m_header.fileSize, m_header.fileSize});
     std::ranges::sort(runs, {}, &Run::begin);
@@ -287,17 +291,30 @@ bool TableSubfile::FindLostSpace() {
   return true;
 }
 
-// Until `visit(objectId, position)` returns false, which is a failure.
+// Until `visit(entry)` returns false, which is a failure. Goes by the places of the records, so
+// that those are not read one by one after changes in any order: over all rows at once, or over as
+// many as fit into 4 MB.
 template <class Visit>
 bool TableSubfile::VisitEntries(Visit visit) {
-  for (int32_t objectId = 0;;) {
-    int64_t position = 0;
-    if (!m_offsets.FindNextObjectID(objectId, &objectId) ||
-        !m_offsets.GetRecordPosition(objectId, &position)) {
+  constexpr size_t kMostAtOnce = 1 << 18;
+  std::vector<RowEntry> entries;
+  for (RowEntry entry;;) {
+    if (!m_offsets.FindNextObjectID(entry.objectId, &entry.objectId) ||
+        !m_offsets.GetRecordPosition(entry.objectId, &entry.position)) {
       return FailInOffsetFile();
     }
-    if (objectId == 0) return true;
-    if (!visit(objectId, position)) return false;
+    const bool isAtEnd = entry.objectId == 0;
+    if (!isAtEnd) {
+      entry.canBeTorn = m_mayBeTorn && m_offsets.CanTearInPowerCut(entry.objectId);
+      entries.push_back(entry);
+      if (entries.size() < kMostAtOnce) continue;
+    }
+    if (!std::ranges::is_sorted(entries, {}, &RowEntry::position)) {
+      std::ranges::sort(entries, {}, &RowEntry::position);
+    }
+    if (!std::ranges::all_of(entries, visit)) return false;
+    if (isAtEnd) return true;
+    entries.clear();
   }
 }
 
@@ -317,11 +334,11 @@ bool TableSubfile::HideLostRows() {
 
   // The suspects come first, so that all records need to be looked at only once.
   std::vector<Suspect> suspects;
-  const bool areSuspectsKnown = VisitEntries([&](int32_t objectId, int64_t position) {
-    if (!m_offsets.CanTearInPowerCut(objectId)) return true;
-    Record record{position};
-    if (ProbeRecord(position, &record.length) == Probe::kUnreadable) return FailInDataFile();
-    suspects.push_back({objectId, {position, EndOf(record)}});
+  const bool areSuspectsKnown = VisitEntries([&](const RowEntry& entry) {
+    if (!entry.canBeTorn) return true;
+    Record record{entry.position};
+    if (ProbeRecord(record.position, &record.length) == Probe::kUnreadable) return FailInDataFile();
+    suspects.push_back({entry.objectId, {record.position, EndOf(record)}});
     return true;
   });
   if (!areSuspectsKnown) return false;
@@ -335,13 +352,13 @@ bool TableSubfile::HideLostRows() {
   const Probe probe = ProbeRecord(tableHeader.position, &tableHeader.length);
   if (probe == Probe::kLive) compareWith(tableHeader);
 
-  const bool isRead = VisitEntries([&](int32_t objectId, int64_t position) {
-    Record record{position};
-    const Probe probe = ProbeRecord(position, &record.length);
+  const bool isRead = VisitEntries([&](const RowEntry& entry) {
+    Record record{entry.position};
+    const Probe probe = ProbeRecord(record.position, &record.length);
     const bool canBeRevived = probe == Probe::kDeleted && m_ordersWrites;
     if (!canBeRevived && (probe != Probe::kLive || isLost(record))) {
-      lost.insert(objectId);
-    } else if (!m_offsets.CanTearInPowerCut(objectId)) {
+      lost.insert(entry.objectId);
+    } else if (!entry.canBeTorn) {
       compareWith(record);
     }
     return probe != Probe::kUnreadable || FailInDataFile();

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <list>
 #include <map>
@@ -153,6 +154,50 @@ TEST(RepairTest, AReaderLooksAtALongRecordOnceHoweverManyIdsItHas) {
   EXPECT_TRUE(table.Open(eReadOnly));
   EXPECT_LT(CountedCalls(), 100);
   InjectFault(Fault::kNone);
+}
+
+// The disk has lost some pages of records that were written in any order. To read those one by one
+// would take minutes in a large table.
+TEST(RepairTest, AReaderFindsTheRowsOfLostPagesWithFewCalls) {
+  constexpr int64_t kPage = 4096;
+  constexpr int32_t kCount = 20'000;
+  constexpr int64_t kRecordSize = 104;
+  const std::set<int64_t> lostPages = {3, 4, 17, 300};
+  const auto isLost = [&](int64_t position) {
+    return lostPages.contains(position / kPage) ||
+           lostPages.contains((position + kRecordSize - 1) / kPage);
+  };
+  const ScratchFolder folder;
+  const std::string file = folder.Narrow("a1.kvttable");
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  std::set<int32_t> wanted;
+  for (int32_t i = 0; i < kCount; ++i) {
+    const int32_t id = 1 + i * 777 % kCount;
+    ASSERT_TRUE(table.WriteNewRecord(id, std::vector<uint8_t>(kRecordSize - 4, 'r')));
+    if (!isLost(FileHeader::kSize + i * kRecordSize)) wanted.insert(id);
+  }
+  table.Close();
+  const std::vector<uint8_t> bytes = LoadFile(file);
+  ASSERT_EQ(std::ssize(bytes), FileHeader::kSize + kCount * kRecordSize);
+  std::filesystem::remove(file);
+  std::ofstream disk(file, std::ios::binary);
+  for (int64_t page = 0; page * kPage < std::ssize(bytes); ++page) {
+    if (lostPages.contains(page)) continue;
+    const int64_t size = std::min(kPage, std::ssize(bytes) - page * kPage);
+    disk.seekp(page * kPage);
+    disk.write(reinterpret_cast<const char*>(&bytes[page * kPage]), size);
+  }
+  disk.close();
+
+  table.SetMayBeTorn(true, 0);
+  InjectFault(Fault::kOneError, INT64_MAX);
+  ASSERT_TRUE(table.Open(eReadOnly));
+  EXPECT_LT(CountedCalls(), kCount / 10);
+  InjectFault(Fault::kNone);
+  std::set<int32_t> found;
+  for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) found.insert(id);
+  EXPECT_EQ(found, wanted);
 }
 
 void ChangeBootId(const std::string& note) {
