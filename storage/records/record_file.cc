@@ -130,6 +130,12 @@ bool RecordFile::WriteTableHeaderPosition(int64_t position) {
   return WriteBytes(kTableHeaderPositionField, bytes);
 }
 
+bool RecordFile::IsWritten(int64_t position, int64_t size, FileExtent* written) const {
+  if (position >= written->begin && position + size <= written->end) return true;
+  *written = {position, position};
+  return m_file.IsWritten(position, size, &written->end);
+}
+
 const uint8_t* RecordFile::ViewThroughOtherWindow(int64_t position, int64_t size) {
   const auto covering = std::ranges::find_if(
       m_windows, [&](const Window& window) { return window.Covers(position, size); });

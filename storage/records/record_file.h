@@ -32,6 +32,12 @@ struct FileHeader {
   int64_t tableHeaderPosition = 0;
 };
 
+// A part of a data file.
+struct FileExtent {
+  int64_t begin = 0;
+  int64_t end = 0;
+};
+
 // The bytes of a data file: reads ahead for scans and makes runs of short writes through mappings,
 // so that neither costs a system call for each record. Where records go is the business of the
 // TableSubfile that owns this object. Failures leave a FileError in GetLastError().
@@ -54,8 +60,10 @@ class RecordFile {
   bool WriteVersion(uint32_t version);
   bool WriteTableHeaderPosition(int64_t position);
 
-  // See File::IsWritten.
-  bool IsWritten(int64_t position, int64_t size) const { return m_file.IsWritten(position, size); }
+  // See File::IsWritten. To ask the system about each record takes longer than to read them, so
+  // `written` keeps what it has said last. That is empty at first, and belongs to one pass over the
+  // rows: it would not hold after a change of the file.
+  bool IsWritten(int64_t position, int64_t size, FileExtent* written) const;
   // Whether Reload() has turned to another file since this was last asked.
   bool TakeWasReplaced() { return std::exchange(m_wasReplaced, false); }
 

@@ -235,7 +235,7 @@ class TableSubfile {
   bool DropLostRows();
   bool HoldBackGaps();
   bool Revive(const Record& record);
-  bool IsLost(const Record& record);
+  bool IsLost(const Record& record, FileExtent* written);
   bool HideLostRows();
   template <class Visit>
   bool VisitEntries(Visit visit);

@@ -18,11 +18,6 @@
 namespace tabrinx {
 namespace {
 
-struct Extent {
-  int64_t begin = 0;
-  int64_t end = 0;
-};
-
 struct RowEntry {
   int64_t position = 0;
   int32_t objectId = 0;
@@ -38,17 +33,17 @@ struct Suspect {
   int64_t End() const { return record.end; }
 
   int32_t objectId = 0;
-  Extent record;
+  FileExtent record;
   // Of the records without suspicion that begin before the end of this one, and not before that of
   // the previous suspect, the last.
-  Extent other = {};
+  FileExtent other = {};
 };
 
 // The suspects are sorted by their ends. If other records share bytes with one, so does the last
 // that begins before its end. One that begins earlier tells nothing: a damaged length can reach
 // over thousands of rows.
 void AddTornRows(const std::vector<Suspect>& suspects, std::set<int32_t>* lost) {
-  Extent other;
+  FileExtent other;
   Suspect previous;
   for (const Suspect& suspect : suspects) {
     const auto& [objectId, record, nearest] = suspect;
@@ -143,13 +138,13 @@ bool TableSubfile::Sync() {
 }
 
 // After a power cut, a record can have lost any of its pages.
-bool TableSubfile::IsLost(const Record& record) {
+bool TableSubfile::IsLost(const Record& record, FileExtent* written) {
   if (!m_mayBeTorn) return false;
   if (m_space.HasLostPages(record.position, EndOf(record) - record.position)) return true;
   if (EndOf(record) <= m_syncedSize) return false;
   // The part of a page behind the last record that was stored is zeros.
   if (record.length == 0 && !m_hasEmptyRecords) return true;
-  return !m_records.IsWritten(record.position, EndOf(record) - record.position);
+  return !m_records.IsWritten(record.position, EndOf(record) - record.position, written);
 }
 
 bool TableSubfile::DeriveHeader() {
@@ -325,10 +320,11 @@ bool TableSubfile::HideLostRows() {
   // In a file from elsewhere one long record may have thousands of ids. It is looked at once.
   constexpr int32_t kLong = 1 << 16;
   std::map<int64_t, bool> longRecords;
+  FileExtent written;
   const auto isLost = [&](const Record& record) {
-    if (record.length < kLong) return IsLost(record);
+    if (record.length < kLong) return IsLost(record, &written);
     const auto [known, isNew] = longRecords.try_emplace(record.position, false);
-    if (isNew) known->second = IsLost(record);
+    if (isNew) known->second = IsLost(record, &written);
     return known->second;
   };
 

@@ -341,17 +341,19 @@ bool File::Reserve(int64_t offset, int64_t length) {
   return Report(error == 0 ? kFileOk : WriteErrorOf(error));
 }
 
-bool File::IsWritten(int64_t offset, int64_t length) const {
+bool File::IsWritten(int64_t offset, int64_t length, int64_t* end) const {
   // It stores pages full of zeros in the same way as those that were never written.
   constexpr uint32_t kZfsMagic = 0x2FC12FC1;
   struct statfs system;
-  if (fstatfs(m_handle.descriptor, &system) != 0) return true;
-  if (static_cast<uint32_t>(system.f_type) == kZfsMagic) return true;
-  for (int64_t begin = offset; begin < offset + length;) {
-    const int64_t end = FindEndOfWritten(m_handle.descriptor, begin);
-    if (end <= begin) return false;
-    begin = end;
+  const bool canTell = fstatfs(m_handle.descriptor, &system) == 0 &&
+                       static_cast<uint32_t>(system.f_type) != kZfsMagic;
+  int64_t writtenEnd = canTell ? offset : std::numeric_limits<int64_t>::max();
+  while (writtenEnd < offset + length) {
+    const int64_t next = FindEndOfWritten(m_handle.descriptor, writtenEnd);
+    if (next <= writtenEnd) return false;
+    writtenEnd = next;
   }
+  if (end != nullptr) *end = writtenEnd;
   return true;
 }
 

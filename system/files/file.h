@@ -102,8 +102,9 @@ class File {
   // Gives the range disk space, extending the file with zeros where it is shorter.
   bool Reserve(int64_t offset, int64_t length);
   // Whether every page of the range has been written. After a power cut, those that were not read
-  // as zeros. True where the file system cannot tell.
-  bool IsWritten(int64_t offset, int64_t length) const;
+  // as zeros. True where the file system cannot tell. If it is true, `end` receives how far the
+  // written pages go on at least.
+  bool IsWritten(int64_t offset, int64_t length, int64_t* end = nullptr) const;
   // Waits until the contents are on the disk, unless a SyncDeferral puts that off.
   bool Flush();
   // Whether that has failed since the file was opened. The system tells only once of what it could

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -30,6 +33,18 @@ namespace tabrinx {
 namespace {
 
 using enum Step::Kind;
+
+// How often the system has been asked what it has of a file.
+int g_questionsAboutPages = 0;
+
+}  // namespace
+
+extern "C" int fstatfs(int descriptor, struct statfs* status) noexcept {
+  ++g_questionsAboutPages;
+  return static_cast<int>(syscall(SYS_fstatfs, descriptor, status));
+}
+
+namespace {
 
 using Files = std::map<std::string, std::vector<uint8_t>>;
 
@@ -156,8 +171,8 @@ TEST(RepairTest, AReaderLooksAtALongRecordOnceHoweverManyIdsItHas) {
   InjectFault(Fault::kNone);
 }
 
-// The disk has lost some pages of records that were written in any order. To read those one by one
-// would take minutes in a large table.
+// The disk has lost some pages of records that were written in any order. To read those one by one,
+// or to ask the system about each, would take minutes in a large table.
 TEST(RepairTest, AReaderFindsTheRowsOfLostPagesWithFewCalls) {
   constexpr int64_t kPage = 4096;
   constexpr int32_t kCount = 20'000;
@@ -191,10 +206,13 @@ TEST(RepairTest, AReaderFindsTheRowsOfLostPagesWithFewCalls) {
   disk.close();
 
   table.SetMayBeTorn(true, 0);
+  g_questionsAboutPages = 0;
   InjectFault(Fault::kOneError, INT64_MAX);
   ASSERT_TRUE(table.Open(eReadOnly));
   EXPECT_LT(CountedCalls(), kCount / 10);
   InjectFault(Fault::kNone);
+  EXPECT_GT(g_questionsAboutPages, 0);
+  EXPECT_LT(g_questionsAboutPages, kCount / 10);
   std::set<int32_t> found;
   for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) found.insert(id);
   EXPECT_EQ(found, wanted);

@@ -148,6 +148,9 @@ TEST_F(FileTest, KnowsReservedPagesFromWrittenOnesAfterReadingThem) {
   EXPECT_EQ(Contents(file).size(), 4 * kPage);
   EXPECT_FALSE(file.IsWritten(0, kPage));
   EXPECT_TRUE(file.IsWritten(kPage, 2 * kPage));
+  int64_t end = 0;
+  EXPECT_TRUE(file.IsWritten(kPage, 1, &end));
+  EXPECT_EQ(end, 3 * kPage);
   EXPECT_FALSE(file.IsWritten(2 * kPage, kPage + 1));
 }
 
