@@ -20,6 +20,9 @@
 // follows from the number of blocks, as no block is missing between others. Where one is, the
 // staged bitmap is on the disk before the block is written, and the block before the header counts
 // it. There several come at once: twice as many as the last time, if those are all in use.
+//
+// A block between others comes with a new file. When that has happened some times, all that are
+// missing come at once, unless they would make the file many times as long.
 
 #include <algorithm>
 #include <array>
@@ -40,6 +43,15 @@ constexpr uint32_t kMaxBlocks = 1 << 21;
 // Of a bitmap for all object ids, with room for spare words.
 constexpr int64_t kMaxBitmapSize = kMaxBlocks / 4;
 constexpr int32_t kMaxBlocksAtOnce = 64;
+// So many blocks between others come alone, as a rule all that there ever are.
+constexpr int32_t kMaxSingleBlocks = 8;
+// A block without rows is a hole, which takes no space on the disk. But whoever reads all rows
+// reads it too, and a program that copies the file may fill it.
+constexpr int64_t kMaxBlocksForEachWithRows = 32;
+
+bool IsAllZeros(std::span<const uint8_t> bytes) {
+  return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
 
 bool HasGaps(const BitSet& blocks) { return blocks.GetSetCount() != blocks.GetSize(); }
 
@@ -286,7 +298,11 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
   BitSet blocks = WithBlock(block);
   m_currentBlock = kNoBlock;
   m_currentEntries = nullptr;
-  if (block != blocks.GetSize() - 1) return Rewrite(blocks);
+  if (block != blocks.GetSize() - 1) {
+    const bool isOneOfMany = ++m_blocksBetweenOthers > kMaxSingleBlocks;
+    if (isOneOfMany && !FillGaps(&blocks)) return false;
+    return Rewrite(std::move(blocks));
+  }
   // After a power cut, only bitmaps without gaps can be derived, and told from entries.
   const bool waits = !m_isExpendable && (HasGaps(m_blocks) || HasGaps(blocks));
   if (waits) {
@@ -296,6 +312,24 @@ bool RowOffsetIndex::AddBlock(int32_t block) {
     blocks.Grow(static_cast<int32_t>(std::min<int64_t>(m_blocksAtOnce - 1, room)), /*setNew=*/true);
   }
   return AppendBlocks(std::move(blocks), waits);
+}
+
+// Adds all missing blocks. Else rows that come in any order would cost a copy of the file for each
+// 1024 ids. Does nothing where a few rows are far apart. Only blocks with rows count for that: with
+// the empty ones that it has added, each time would allow for a file many times as long.
+bool RowOffsetIndex::FillGaps(BitSet* blocks) {
+  const auto isWorthIt = [&](int64_t blocksWithRows) {
+    return blocks->GetSize() <= kMaxBlocksForEachWithRows * blocksWithRows;
+  };
+  if (!isWorthIt(blocks->GetSetCount())) return true;
+  int64_t blocksWithRows = 1;
+  std::vector<uint8_t> entries(BytesPerBlock());
+  for (int64_t ordinal = 0; ordinal < m_blocks.GetSetCount(); ++ordinal) {
+    if (!ReadBlock(ordinal, entries.data())) return false;
+    blocksWithRows += !IsAllZeros(entries);
+  }
+  if (isWorthIt(blocksWithRows)) blocks->SetAll();
+  return true;
 }
 
 bool RowOffsetIndex::AppendBlocks(BitSet blocks, bool waits) {
@@ -390,7 +424,7 @@ bool RowOffsetIndex::CopyInto(File& copy, const BitSet& blocks, Entry changed) {
     }
     // A file from elsewhere may be one big hole, which is not to be filled.
     const int64_t place = PlaceOfOrdinal(ordinal++);
-    if (std::ranges::all_of(entries, [](uint8_t byte) { return byte == 0; })) continue;
+    if (IsAllZeros(entries)) continue;
     if (!copy.WriteAt(place, entries)) return Fail(copy.GetErrorCode());
   }
   if (!copy.WriteAt(PlaceOfOrdinal(ordinal), EncodeBitmap(blocks))) {

@@ -155,6 +155,7 @@ class RowOffsetIndex {
   bool WriteCounts(File& file, int32_t blockCount, int32_t entryCount);
   bool SyncName();
   bool AddBlock(int32_t block);
+  bool FillGaps(BitSet* blocks);
   bool AppendBlocks(BitSet blocks, bool waits);
   bool Rewrite(BitSet blocks, Entry changed = {kNoObjectId, 0});
   bool CopyInto(File& copy, const BitSet& blocks, Entry changed = {kNoObjectId, 0});
@@ -193,6 +194,8 @@ class RowOffsetIndex {
 
   // How many blocks came with the last one for which the disk was waited for.
   int32_t m_blocksAtOnce = 1;
+  // How many have come between others, each with a copy of the file.
+  int32_t m_blocksBetweenOthers = 0;
 
   FileMapping m_mapping;
   // Those of the mapped file that are known to have disk space.

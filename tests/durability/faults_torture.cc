@@ -55,6 +55,10 @@ struct Script {
 std::vector<Script> MakeScripts() {
   std::vector<Step> run = {{kInsertAtKey, 1000}};
   for (int32_t key = 1001; key < 1040; ++key) run.push_back({kInsert, key, 0, 250});
+  // With the ninth block between others, all that are missing come.
+  std::vector<Step> gaps = {{kInsertAtKey, 22'000}};
+  for (int32_t key = 2050; key < 20'000; key += 2050) gaps.push_back({kInsertAtKey, key});
+  gaps.insert(gaps.end(), {{kInsertAtKey, 21'000}, {kDelete, 2050}, {kQuery}});
   // Enough short writes between other records for a mapping.
   std::vector<Step> reuse;
   for (int32_t key = 1; key <= 20; ++key) reuse.push_back({kDelete, key});
@@ -93,6 +97,7 @@ std::vector<Script> MakeScripts() {
         {kInsertAtKey, 7200},
         {kDelete, 5000},
         {kQuery}}},
+      {"gaps", gaps},
       {"addfield",
        {{kAddField, 0},
         {kUpdate, 3, 1, 10},
@@ -409,6 +414,7 @@ int TortureSample() {
                  {"truncate/inline/writing", Fault::kNoDescriptors, 1},
                  {"refused/inline/writing", Fault::kOneError, 1},
                  {"blocks/inline/unlocked", Fault::kBrokenDisk, 1},
+                 {"gaps/inline/writing", Fault::kDeath, 7},
                  {"index/inline/unlocked", Fault::kDeath, 7},
                  {"load/inline/unlocked", Fault::kIntruder, 11},
                  {"addfield/outofline/unlocked", Fault::kDeath, 5},

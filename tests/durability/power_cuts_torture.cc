@@ -462,6 +462,17 @@ std::vector<RowScript> MakeRowScripts() {
   }
   holder.insert(holder.end(), {{kUpdate, 6, 1, 300}, {kClose}, {kUpdate, 7, 1, 300}});
   finder.insert(finder.end(), {{kUpdate, 36, 1, 300}, {kClose}, {kUpdate, 37, 1, 300}});
+  // With the ninth block that comes between others, all that are missing come. Later rows go there.
+  std::vector<Step> betweenOthers = {{kInsertAtKey, 30'000}};
+  for (int32_t i = 0; i < 12; ++i) {
+    betweenOthers.push_back({kInsertAtKey, 2000 + i * 5 % 12 * 2048, 0, i * 10});
+  }
+  betweenOthers.insert(betweenOthers.end(), {{kInsertAtKey, 28'000},
+                                             {kUpdate, 2000, 1, 400},
+                                             {kDelete, 30'000},
+                                             {kClose},
+                                             {kInsertAtKey, 27'000},
+                                             {kInsertAtKey, 31'000}});
   const std::vector<Step> sizes = {
       {kUpdate, 3, 1, 9000}, {kUpdate, 4, 1, 400}, {kUpdate, 3, 2, 10},   {kUpdate, 39, 1, 1},
       {kUpdate, 4, 2, 20},   {kUpdate, 3, 3, 800}, {kInsert, 41, 0, 5000}};
@@ -557,6 +568,7 @@ std::vector<RowScript> MakeRowScripts() {
        .moreFields = 170},
       {"rows far apart",
        {{kInsertAtKey, 5000}, {kInsertAtKey, 2000, 0, 10}, {kUpdate, 2000, 1, 400}}},
+      {"rows in blocks between many others", betweenOthers},
       {"rows beyond a gap",
        {{kInsertAtKey, 5000},
         {kClose},

@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
+#include <set>
 
 #include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
@@ -73,6 +75,51 @@ TEST(RowOffsetsTest, TheNameOfANewFileIsOnTheDiskWhenTheTableIs) {
       EXPECT_TRUE(isNameOnDisk || !isSynced) << call;
     }
   }
+}
+
+std::set<int32_t> FindAllIds(TableSubfile& table) {
+  std::set<int32_t> ids;
+  for (int32_t id = 0; table.FindNextObjectID(id, &id) && id != 0;) ids.insert(id);
+  return ids;
+}
+
+// As when many rows that were there before get a value out of line. Each copy reads and writes all
+// blocks, and waits for the disk.
+TEST(RowOffsetsTest, RowsThatComeInAnyOrderCostFewCopiesOfTheFile) {
+  constexpr int32_t kCount = 200;
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  std::set<int32_t> ids;
+  const std::vector<DiskCall> calls = RecordDiskCalls([&] {
+    for (int32_t i = 0; i < kCount; ++i) {
+      const int32_t id = 1 + i * 73 % kCount * 1024;
+      ids.insert(id);
+      ASSERT_TRUE(table.WriteNewRecord(id, Bytes(10, 'r')));
+    }
+  });
+  EXPECT_LT(std::ranges::count(calls, DiskCall::kRename, &DiskCall::kind), 30);
+  table.Close();
+  ASSERT_TRUE(table.Open(eReadOnly));
+  EXPECT_EQ(FindAllIds(table), ids);
+}
+
+// Programs that copy it may fill its holes. The first rows bring all blocks between them, and those
+// must not make it seem that many more are needed.
+TEST(RowOffsetsTest, AFewRowsFarApartMakeNoLongFile) {
+  const ScratchFolder folder;
+  TableSubfile table(folder.Wide("a1.kvttable"));
+  ASSERT_TRUE(table.Create(eReadWrite));
+  std::set<int32_t> ids;
+  const auto addRow = [&](int32_t block) {
+    ids.insert(1 + block * 1024);
+    ASSERT_TRUE(table.WriteNewRecord(1 + block * 1024, Bytes(10, 'r')));
+  };
+  for (const int32_t block : {0, 180}) addRow(block);
+  for (int32_t block = 10; block < 180; block += 10) addRow(block);
+  for (const int32_t block : {2800, 1500, 40'000, 20'000, 600'000, 300'000}) addRow(block);
+  EXPECT_LT(std::filesystem::file_size(folder.Narrow("a1.kvttablx")), 2 << 20);
+  EXPECT_EQ(FindAllIds(table), ids);
 }
 
 // The new file counts as soon as it has its name, so the change cannot fail any more.

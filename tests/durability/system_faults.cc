@@ -153,6 +153,8 @@ void NoteWrite(int descriptor, int64_t offset = 0, std::string_view bytes = {}) 
 // Passes on the result of the call.
 int NoteRename(const char* from, const char* to, int result) {
   if (g_diskCalls == nullptr || result != 0) return result;
+  // What is stored in a replaced file from now on is lost, and its size can no longer be looked up.
+  std::erase_if(g_mappings, [&](const auto& each) { return each.second.path == to; });
   NoteCall(from, {.kind = DiskCall::kRename, .newName = std::filesystem::path(to).filename()});
   for (auto& [address, mapping] : g_mappings) {
     if (mapping.path == from) mapping.path = to;

@@ -67,6 +67,8 @@ int Write(const std::u16string& path, Ledger& ledger, unsigned randomSeed) {
   for (;; ++ledger.operations) {
     const int32_t next = std::max(table.GetMaxObjectID() - ledger.firstId, 0) / ledger.idStep + 1;
     int32_t slot = next < kSlots && random() % 4 < appendShare ? next : random() % next;
+    // Then later rows come to lie in blocks between others.
+    if (random() % 200 == 0) slot = std::min<int32_t>(next + random() % 200, kSlots - 1);
     if (random() % 50 == 0) slot = kTableHeaderSlot;
     if (random() % 20000 == 0) slot = kResetSlot;
     const bool remove = slot > 0 && ledger.seeds[slot] != 0 && random() % 3 == 0;
