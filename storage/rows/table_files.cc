@@ -123,15 +123,7 @@ HRESULT TableFiles::GiveUpCounts() { return ForEachFile(&TableSubfile::GiveUpCou
 
 HRESULT TableFiles::FindLostSpace() { return ForEachFile(&TableSubfile::FindLostSpace); }
 
-HRESULT TableFiles::MarkHeldBack() {
-  // To put back what a killed writer has half changed frees a record to which the entry on the disk
-  // may still point. Marked before the new entry is there, it would take the row with it.
-  if (m_undo.Pending().objectId != 0) {
-    RETURN_IF_FAILED(ApplyUndo());
-    RETURN_IF_FAILED(Sync());
-  }
-  return ForEachFile(&TableSubfile::MarkHeldBack);
-}
+HRESULT TableFiles::MarkHeldBack() { return ForEachFile(&TableSubfile::MarkHeldBack); }
 
 HRESULT TableFiles::ListHeldBack() { return ForEachFile(&TableSubfile::ListHeldBack); }
 
@@ -139,11 +131,18 @@ HRESULT TableFiles::SyncDataFiles() { return ForEachFile(&TableSubfile::SyncData
 
 HRESULT TableFiles::SyncFreeLists() { return ForEachFile(&TableSubfile::SyncFreeList); }
 
-// The undo file goes first: it may hold any mixture of what was ever in it.
+// An update that was cut short stays so, as after a kill, and the next change takes it back. But
+// what the undo file holds for no row has to go: once the repair is done it could count, and the id
+// of a lost row can come again.
 HRESULT TableFiles::Repair() {
-  const bool hasNone = !File::Exists(m_undo.GetName()) && File::MapLastError() == kFileNotFound;
-  if (!hasNone && !m_undo.Clear()) return ReportWriteFailure(m_undo);
   RETURN_IF_FAILED(ForEachFile(&TableSubfile::StoreDerivedCounts));
+  if (!LoadUndo()) return ReportFileFailure(kFileReadFailed, m_undo.GetName());
+  const int32_t objectId = m_undo.Pending().objectId;
+  const HRESULT found = objectId != 0 ? FindRow(objectId) : kNoRowAtObjectId;
+  RETURN_IF_FAILED(found);
+  const bool isOfUse = found == S_OK || m_undo.IsEmpty();
+  if (!isOfUse && !m_undo.Clear()) return ReportWriteFailure(m_undo);
+  m_needsUndoSync = true;
   return DropRemains();
 }
 
@@ -210,7 +209,7 @@ HRESULT TableFiles::OpenOutOfLine(std::span<const std::u16string> fields) {
   // Without a lock, a writer may empty it just as it is read. Recover tries again.
   // What was pending must be forgotten even when the last of these fields has gone since.
   const bool mayBePending = !fields.empty() || m_undo.Pending().objectId != 0;
-  if (mayBePending && !m_mayBeTorn) LoadUndo();
+  if (mayBePending) LoadUndo();
   return S_OK;
 }
 
@@ -227,9 +226,19 @@ HRESULT TableFiles::Recover() {
                                          : ReportFileFailure(kFileReadFailed, m_undo.GetName());
 }
 
-HRESULT TableFiles::PrepareChange() {
-  RETURN_IF_FAILED(Recover());
-  return ApplyUndo();
+HRESULT TableFiles::FinishUndo() {
+  RETURN_IF_FAILED(ApplyUndo());
+  return SyncUndo();
+}
+
+// Whoever has written to it. After a power cut, older contents would put their row back, so they
+// must be gone from the disk before a later version of it counts as synced.
+HRESULT TableFiles::SyncUndo() {
+  if (!File::SyncContents(m_undo.GetName()) && File::MapLastError() != kFileNotFound) {
+    return ReportFileFailure(File::MapLastError(), m_undo.GetName());
+  }
+  m_needsUndoSync = false;
+  return S_OK;
 }
 
 // Can be cut short and begun again at any point.
@@ -242,11 +251,14 @@ HRESULT TableFiles::ApplyUndo() {
     if (found != S_OK || tableFile >= m_files.size()) continue;
     if (!Store(tableFile, objectId, record)) return ReportWriteFailure(*m_files[tableFile]);
   }
-  return m_undo.Clear() ? S_OK : ReportWriteFailure(m_undo);
+  if (!m_undo.Clear()) return ReportWriteFailure(m_undo);
+  // The id of a row that has gone can come again.
+  return found == S_OK ? S_OK : SyncUndo();
 }
 
 HRESULT TableFiles::WriteHeaders() {
-  HRESULT result = S_OK;
+  // Ordered rows count as synced from here on.
+  HRESULT result = m_ordersWrites && m_needsUndoSync ? SyncUndo() : S_OK;
   for (const auto& file : m_files) {
     if (!file->WriteHeaders()) result = ReportWriteFailure(*file);
   }
@@ -254,7 +266,7 @@ HRESULT TableFiles::WriteHeaders() {
 }
 
 HRESULT TableFiles::Sync() {
-  HRESULT result = m_undo.Sync() ? S_OK : ReportWriteFailure(m_undo);
+  HRESULT result = m_needsUndoSync ? SyncUndo() : S_OK;
   for (const auto& file : m_files) {
     if (!file->Sync()) result = ReportWriteFailure(*file);
   }
@@ -420,9 +432,11 @@ int32_t TableFiles::GetNextObjectID() const {
 
 HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
   if (objectId < 1) return ReportError(kErrTableSizeExceeded);
+  RETURN_IF_FAILED(ApplyUndo());
   if (const HRESULT found = FindRow(objectId); found != kNoRowAtObjectId) {
     return FAILED(found) ? found : ReportError(kErrRowOidExists);
   }
+  m_needsUndoSync |= m_files.size() > 1 && objectId <= Main().GetMaxObjectID();
   HRESULT result = S_OK;
   for (size_t i = 1; i < m_files.size() && result == S_OK; ++i) {
     if (!Store(i, objectId, records[i])) result = ReportWriteFailure(*m_files[i]);
@@ -437,6 +451,7 @@ HRESULT TableFiles::InsertRow(int32_t objectId, const RowRecords& records) {
 HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
                                const RowRecords& after) {
   RETURN_IF_FAILED(ApplyUndo());
+  m_needsUndoSync |= m_files.size() > 1;
   size_t differences = 0;
   for (size_t i = 0; i < m_files.size(); ++i) differences += before[i] != after[i];
   if (differences <= 1) return StoreDifferences(objectId, before, after);
@@ -445,7 +460,12 @@ HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
   for (uint32_t i = 0; i < m_files.size(); ++i) {
     if (before[i] != after[i]) undo.records[i] = before[i];
   }
-  if (!m_undo.Save(std::move(undo))) return ReportWriteFailure(m_undo);
+  if (!m_undo.Save(std::move(undo))) {
+    const HRESULT result = ReportWriteFailure(m_undo);
+    // It can lack nothing but the checksum, and would pass for one of an earlier version.
+    m_undo.Clear();
+    return result;
+  }
   HRESULT result = StoreDifferences(objectId, before, after);
   if (SUCCEEDED(result) && !m_undo.Clear()) result = ReportWriteFailure(m_undo);
   // Should this fail too, the undo file keeps the row as it was.

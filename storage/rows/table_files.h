@@ -37,8 +37,9 @@ class TableFiles {
   // Reads again what a failure has left unread. A lock that is held on brings no refresh, so this
   // is due before each use; as a rule it costs nothing.
   HRESULT Recover();
-  // Recover, and then takes back an update that was cut short. Due before each change.
-  HRESULT PrepareChange();
+  // Takes back an update that was cut short, and waits until the disk has nothing of it. Due before
+  // the fields change, and before Reset() and Compact(), after which object ids can come again.
+  HRESULT FinishUndo();
   HRESULT WriteHeaders();
   HRESULT Sync();
   // See TableSubfile. Holds for files that are opened later, too.
@@ -109,11 +110,14 @@ class TableFiles {
   bool Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record);
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
+  // Due before a row is inserted or updated, but not before one is deleted: on a full disk, to
+  // delete others may be what makes room for this.
   HRESULT ApplyUndo();
   // Until `step` fails for one.
   HRESULT ForEachFile(bool (TableSubfile::*step)());
   HRESULT DropRemains();
-  bool LoadUndo() { return m_undo.Load(m_files); }
+  bool LoadUndo() { return m_undo.Load(m_files, m_mayBeTorn); }
+  HRESULT SyncUndo();
   std::vector<std::u16string> FindLeftovers() const;
 
   std::unique_ptr<TableSubfile> MakeFile(const Path& path) const;
@@ -124,6 +128,8 @@ class TableFiles {
   bool m_mayBeTorn = false;
   std::optional<std::vector<int64_t>> m_syncedSizes;
   UndoFile m_undo;
+  // Since the last wait for the undo file, a row has been written that it may have held.
+  bool m_needsUndoSync = false;
 };
 
 // The result code of the write that `file` has just refused.

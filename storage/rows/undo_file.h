@@ -29,23 +29,24 @@ class UndoFile {
   // `rowFile` outlives this object, and is open whenever something is written.
   explicit UndoFile(const TableSubfile& rowFile);
 
-  // Reads what another process may have left for these table files.
-  bool Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles);
+  // Reads what another process may have left for these table files. `mayBeTorn` after a power cut,
+  // which nobody can tell from a restart that has killed a writer.
+  bool Load(std::span<const std::unique_ptr<TableSubfile>> tableFiles, bool mayBeTorn);
   bool IsLoaded() const { return m_isLoaded; }
+  // After Load: whether the file holds nothing at all.
+  bool IsEmpty() const { return m_isEmpty; }
   const RowUndo& Pending() const { return m_pending; }
 
   // Nothing may be pending, and nothing is after a failure.
   bool Save(RowUndo undo);
   // From here on the table files count again.
   bool Clear();
-  // Waits for the disk, if this object has written anything.
-  bool Sync();
 
   const std::u16string& GetName() const { return m_file.GetName(); }
   int32_t GetLastError() const { return m_file.GetErrorCode(); }
 
  private:
-  bool Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles);
+  bool Read(File& file, std::span<const std::unique_ptr<TableSubfile>> tableFiles, bool mayBeTorn);
   bool OpenForWriting();
 
   File m_file;

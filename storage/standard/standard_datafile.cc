@@ -204,7 +204,7 @@ bool StandardDatafile::MayWrite() {
 
 HRESULT StandardDatafile::WriteScope::Begin() {
   RETURN_IF_FAILED(BeginUpkeep());
-  RETURN_IF_FAILED(m_table.m_files.PrepareChange());
+  RETURN_IF_FAILED(m_table.m_files.Recover());
   return m_table.Indexes().RequireDefinitions();
 }
 
@@ -243,6 +243,7 @@ HRESULT StandardDatafile::WriteScope::BeginRestructuring() {
   RETURN_IF_FAILED(OpenAndBegin());
   // The row file may be replaced by a shorter one.
   if (!m_table.m_note.ForgetSizes()) return ReportError(kErrFileIo, m_table.m_name);
+  RETURN_IF_FAILED(m_table.m_files.FinishUndo());
   return m_table.SaveHeaderIfDirty();
 }
 

@@ -140,8 +140,7 @@ class StandardDatafile final : public Datafile, private IndexedTable {
     }
     // For changes of rows: E_FAIL unless the table is open for writing.
     HRESULT Begin();
-    // For changes of free space alone. TableFiles::MarkHeldBack puts back what a killed writer has
-    // half changed, and has to wait for the disk after that.
+    // For changes of free space alone.
     HRESULT BeginUpkeep() { return m_table.m_isWriting ? S_OK : BeginWriting(); }
     // For all other changes.
     HRESULT OpenAndBegin();

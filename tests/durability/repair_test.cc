@@ -238,6 +238,7 @@ class PowerCutTest : public testing::Test {
     m_path = user.GetCatalog().TableFilePath(entry.id, /*isDelta=*/false);
     m_rowFile = ToUtf8(m_path.Text());
     m_note = ToUtf8(UnsyncedNote::PathFor(m_path).Text());
+    m_undoFile = std::filesystem::path(m_rowFile).replace_extension("undo");
     ASSERT_TRUE(user.Perform({kClose}, &m_model));
   }
 
@@ -253,11 +254,24 @@ class PowerCutTest : public testing::Test {
 
   void LetTheSystemStartAnew() const { ChangeBootId(m_note); }
 
+  // What the update saves in the undo file.
+  std::vector<uint8_t> UpdateAndGetUndo(const Step& update) {
+    std::string undo;
+    TableUser user{Path(m_folder.Wide())};
+    for (const DiskCall& call :
+         RecordDiskCalls([&] { EXPECT_TRUE(user.Perform(update, &m_model)); })) {
+      if (call.name.ends_with(".undo") && call.bytes.size() > undo.size()) undo = call.bytes;
+    }
+    EXPECT_FALSE(undo.empty());
+    return {undo.begin(), undo.end()};
+  }
+
   const ScratchFolder m_folder;
   Model m_model;
   Path m_path;
   std::string m_rowFile;
   std::string m_note;
+  std::string m_undoFile;
 };
 
 // Where there can be no note, writes are ordered. The mark of a deleted record then stands for a
@@ -656,24 +670,82 @@ TEST_F(SystemPowerCutTest, ATableThatCannotBeRepairedKeepsNobodyFromChangingOthe
   EXPECT_FALSE(UnsyncedNote::FindPowerCut(m_initial / kMarkerFileName));
 }
 
-// It may hold any mixture of what was ever in it.
-TEST_F(PowerCutTest, AnUndoFileIsNotApplied) {
+// It may hold any mixture of what was ever in it. Whole, it can still be old, and gives back a row
+// as it was before a change since the table was last closed.
+TEST_F(PowerCutTest, AnUndoFileCountsOnlyIfItIsWhole) {
   Create(u"BLOB_OUTOFLINE");
-  std::string undo;
-  {
+  const Model closed = m_model;
+  const std::vector<uint8_t> whole = UpdateAndGetUndo({kUpdate, 1, 1, 20});
+  UpdateAndGetUndo({kUpdate, 1, 2, 30});
+  std::vector<uint8_t> torn = whole;
+  torn[torn.size() / 2] ^= 1;
+  for (const std::vector<uint8_t>& undo : {torn, whole}) {
+    SaveFile(m_undoFile, undo);
+    SaveFile(m_note, {'?'});
     TableUser user{Path(m_folder.Wide())};
-    const auto update = [&] { EXPECT_TRUE(user.Perform({kUpdate, 1, 1, 20}, &m_model)); };
-    for (const DiskCall& call : RecordDiskCalls(update)) {
-      if (call.name.ends_with(".undo") && call.bytes.size() > undo.size()) undo = call.bytes;
-    }
-    ASSERT_TRUE(user.Perform({kUpdate, 1, 2, 30}, &m_model));
+    ASSERT_EQ(user.Open(), S_OK);
+    const Model& expected = undo == whole ? closed : m_model;
+    EXPECT_EQ(user.FindDifference(expected, /*needsIndexes=*/true), "");
   }
-  ASSERT_FALSE(undo.empty());
-  std::filesystem::path undoFile = m_rowFile;
-  SaveFile(undoFile.replace_extension("undo"), {undo.begin(), undo.end()});
+}
+
+// A shutdown kills the writer, and may kill those who repair the table after it. Nobody can tell
+// that from a power cut, although the disk has all that they have written.
+TEST_F(PowerCutTest, AnUpdateThatARestartCutsShortIsThereWholeOrNotAtAll) {
+  Create(u"BLOB_OUTOFLINE");
+  const auto dieAt = [&](int32_t call, const Step& step) {
+    ChildProcess writer([&] {
+      TableUser user{Path(m_folder.Wide())};
+      InjectFault(Fault::kDeath, call);
+      return user.Perform(step, &m_model) ? 0 : 1;
+    });
+    const int status = writer.Wait();
+    EXPECT_TRUE(status == 0 || status == kDeathStatus) << status;
+    SaveFile(m_note, {'?'});
+    return status == kDeathStatus;
+  };
+  bool isCutShort = true;
+  for (int32_t call = 1; isCutShort; call += 2) {
+    SCOPED_TRACE(call);
+    const Step update = {kUpdate, 1, call, 9000};
+    isCutShort = dieAt(call, update);
+    dieAt(call * 7 % 60 + 1, {kUpdate, 2, call, 50});
+
+    TableUser user{Path(m_folder.Wide())};
+    DescribedRows rows;
+    {
+      // Nobody can repair the table yet.
+      LockManager other{Path(m_folder.Wide())};
+      ASSERT_EQ(other.SetLock(TableUser::kTable, LockKind::kRead), S_OK);
+      ASSERT_EQ(user.ReadRows(&rows), S_OK);
+    }
+    for (const Step& step : {update, Step{kUpdate, 2, call, 50}}) {
+      Model updated = m_model;
+      updated.Apply(step);
+      if (rows[step.key] == updated.Rows()[step.key]) m_model = updated;
+    }
+    ASSERT_EQ(user.FindDifference(m_model, /*needsIndexes=*/false), "");
+    ASSERT_TRUE(user.Perform({kUpdate, 3, call, 50}, &m_model));
+    ASSERT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
+  }
+}
+
+// To delete others is what makes room to put the row back.
+TEST_F(PowerCutTest, AnUpdateThatWasCutShortKeepsNobodyFromDeletingRowsFromAFullDisk) {
+  Create(u"BLOB_OUTOFLINE");
+  UpdateAndGetUndo({kUpdate, 1, 1, 100'000});
+  UpdateAndGetUndo({kUpdate, 2, 1, 100'000});
+  const Model closed = m_model;
+  SaveFile(m_undoFile, UpdateAndGetUndo({kUpdate, 1, 2, 50}));
   SaveFile(m_note, {'?'});
+  m_model = closed;
+
+  const FileSizeLimit limit(220'000);
   TableUser user{Path(m_folder.Wide())};
-  ASSERT_EQ(user.Open(), S_OK);
+  EXPECT_FALSE(user.Perform({kInsert, 20}, &m_model));
+  EXPECT_TRUE(user.Perform({kDelete, 2}, &m_model));
+  EXPECT_TRUE(user.Perform({kClose}, &m_model));
+  EXPECT_TRUE(user.Perform({kInsert, 20}, &m_model));
   EXPECT_EQ(user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 

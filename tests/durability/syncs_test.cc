@@ -13,6 +13,7 @@
 #include "platform/guarded.h"
 #include "storage/records/table_subfile.h"
 #include "storage/records/unsynced_note.h"
+#include "system/files/unsynced_files.h"
 #include "tests/durability/dataset_operations.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
@@ -279,9 +280,8 @@ TEST_F(SyncsTest, ClosingHoldsNoLockWhileItWaitsForTheDisk) {
   EXPECT_EQ(locks, 2);
 }
 
-// The record that the killed writer has stored would be marked as free while the disk still has the
-// entry that leads to it.
-TEST_F(SyncsTest, ARowThatClosingPutsBackIsOnTheDiskBeforeItsOtherRecordIsMarked) {
+// To put it back can take more room than the disk has, and must not keep the table from closing.
+TEST_F(SyncsTest, ClosingLeavesARowThatAnotherHasHalfChangedToTheNextChange) {
   std::string before;
   {
     TableSubfile blobs(m_folder.Wide(m_table + ".B.subfile"));
@@ -294,22 +294,16 @@ TEST_F(SyncsTest, ARowThatClosingPutsBackIsOnTheDiskBeforeItsOtherRecordIsMarked
   Perform({{kUpdate, 1, 1, 3000}, {kUpdate, 1, 2, 20}});
   std::string undo("\3\0\0\0\1\0\0\0\1\0\0\0", 12);
   undo += {static_cast<char>(before.size()), 0, 0, 0};
-  std::ofstream(m_folder.Narrow(m_table + ".undo"), std::ios::binary) << undo + before;
+  const std::string undoFile = m_folder.Narrow(m_table + ".undo");
+  std::ofstream(undoFile, std::ios::binary) << undo + before;
 
-  const std::vector<DiskCall> calls = Perform({{kClose}});
-  EXPECT_THAT(FindUnsynced(calls), IsEmpty());
-  int marks = 0;
-  for (auto call = calls.begin(); call != calls.end(); ++call) {
-    const bool isMark = call->kind == DiskCall::kWrite && call->name == m_table + ".B.subfile" &&
-                        call->bytes.find("\xFF\xFF\xFF\xFF") != std::string::npos;
-    if (!isMark) continue;
-    ++marks;
-    EXPECT_FALSE(FindUnsynced({calls.begin(), call}).contains(m_table + ".B.subfilx"));
-  }
-  EXPECT_GT(marks, 0);
-  EXPECT_EQ(std::filesystem::file_size(m_folder.Narrow(m_table + ".undo")), 0);
+  EXPECT_THAT(FindUnsynced(Perform({{kClose}})), IsEmpty());
+  EXPECT_GT(std::filesystem::file_size(undoFile), 0);
   ASSERT_EQ(m_user.Open(), S_OK);
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/false), "");
+  Perform({{kInsert, 4}});
+  EXPECT_EQ(std::filesystem::file_size(undoFile), 0);
+  EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 TEST_F(SyncsTest, RowsOfThoseWhoHaveClosedTheTableCountAsSyncedWhileOthersWrite) {
@@ -947,6 +941,37 @@ TEST_F(SyncsTest, AnUndoFileIsEmptyOnTheDiskBeforeTheFieldsChange) {
   const auto isOfUndoFile = [&](const DiskCall& call) { return call.name == m_table + ".undo"; };
   EXPECT_GT(std::count_if(calls.begin(), header, isOfUndoFile), 0);
   EXPECT_THAT(FindUnsynced({calls.begin(), header}), IsEmpty());
+}
+
+// It would take a row back that counts as synced, or give its values to a new row with its id.
+TEST_F(SyncsTest, AnUndoFileIsEmptyOnTheDiskBeforeOthersCloseTheTableOrUseIdsAgain) {
+  TableUser other{Path(m_folder.Wide())};
+  ASSERT_EQ(other.Open(), S_OK);
+  for (const Step& step : {Step{kClose}, {kCompact}, {kTruncate}}) {
+    const std::vector<DiskCall> calls = Record([&] {
+      ASSERT_TRUE(other.Perform({kUpdate, 3, step.kind, 100 * step.kind}, &m_model));
+      ASSERT_TRUE(m_user.Perform({kInsertAtKey, 10 + step.kind}, &m_model));
+      ASSERT_TRUE(m_user.Perform({kUpdate, 10 + step.kind, 1}, &m_model));
+      ASSERT_TRUE(m_user.Perform(step, &m_model));
+    });
+    EXPECT_GT(std::ranges::count(calls, m_table + ".undo", &DiskCall::name), 0);
+    const auto end = std::ranges::find(calls, DiskCall::kRename, &DiskCall::kind);
+    EXPECT_EQ(end == calls.end(), step.kind == kClose);
+    EXPECT_FALSE(FindUnsynced({calls.begin(), end}).contains(m_table + ".undo")) << step.kind;
+  }
+}
+
+TEST_F(SyncsTest, WithOrderedWritesAnUndoFileIsEmptyOnTheDiskWhenTheLockIsGivenBack) {
+  ASSERT_EQ(m_user.Open(), S_OK);
+  Datafile* table = nullptr;
+  ASSERT_EQ(m_user.GetCatalog().OpenDatafile(TableUser::kTable, OpenMode::kReadWrite, &table),
+            S_OK);
+  UnsyncedFiles rest;
+  table->OrderWrites(&rest);
+  const std::vector<DiskCall> calls = Perform({{kUpdate, 3, 1, 20}});
+  EXPECT_GT(std::ranges::count(calls, m_table + ".undo", &DiskCall::name), 0);
+  EXPECT_FALSE(FindUnsynced(calls).contains(m_table + ".undo"));
+  Perform({{kClose}});
 }
 
 // Each operation does something that a power cut must not keep while it loses rows of a system
