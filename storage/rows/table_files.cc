@@ -242,18 +242,25 @@ HRESULT TableFiles::SyncUndo() {
 }
 
 // Can be cut short and begun again at any point.
-HRESULT TableFiles::ApplyUndo() {
+HRESULT TableFiles::PutBack() {
   const auto& [objectId, records] = m_undo.Pending();
-  if (objectId == 0) return S_OK;
   const HRESULT found = FindRow(objectId);
   RETURN_IF_FAILED(found);
   for (const auto& [tableFile, record] : records) {
     if (found != S_OK || tableFile >= m_files.size()) continue;
     if (!Store(tableFile, objectId, record)) return ReportWriteFailure(*m_files[tableFile]);
   }
+  return S_OK;
+}
+
+HRESULT TableFiles::ApplyUndo() {
+  if (m_undo.Pending().objectId == 0) return S_OK;
+  RETURN_IF_FAILED(PutBack());
+  // The row may have been closed since. A power cut must not leave it half changed after all.
+  RETURN_IF_FAILED(ForEachFile(&TableSubfile::Sync));
   if (!m_undo.Clear()) return ReportWriteFailure(m_undo);
-  // The id of a row that has gone can come again.
-  return found == S_OK ? S_OK : SyncUndo();
+  // If the row has gone, its id can come again.
+  return SyncUndo();
 }
 
 HRESULT TableFiles::WriteHeaders() {
@@ -469,7 +476,7 @@ HRESULT TableFiles::ReplaceRow(int32_t objectId, const RowRecords& before,
   HRESULT result = StoreDifferences(objectId, before, after);
   if (SUCCEEDED(result) && !m_undo.Clear()) result = ReportWriteFailure(m_undo);
   // Should this fail too, the undo file keeps the row as it was.
-  if (FAILED(result)) ApplyUndo();
+  if (FAILED(result) && SUCCEEDED(PutBack())) m_undo.Clear();
   return result;
 }
 

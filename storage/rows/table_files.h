@@ -110,6 +110,8 @@ class TableFiles {
   bool Store(size_t tableFile, int32_t objectId, std::span<const uint8_t> record);
   void DeleteOutOfLine(int32_t objectId);
   HRESULT StoreDifferences(int32_t objectId, const RowRecords& before, const RowRecords& after);
+  // Gives the row that is pending its old records.
+  HRESULT PutBack();
   // Due before a row is inserted or updated, but not before one is deleted: on a full disk, to
   // delete others may be what makes room for this.
   HRESULT ApplyUndo();

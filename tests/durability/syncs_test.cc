@@ -301,8 +301,16 @@ TEST_F(SyncsTest, ClosingLeavesARowThatAnotherHasHalfChangedToTheNextChange) {
   EXPECT_GT(std::filesystem::file_size(undoFile), 0);
   ASSERT_EQ(m_user.Open(), S_OK);
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/false), "");
-  Perform({{kInsert, 4}});
+
+  // The row has been closed, so the disk has all that is put back before the undo file goes.
+  const std::vector<DiskCall> calls = Perform({{kInsert, 4}});
   EXPECT_EQ(std::filesystem::file_size(undoFile), 0);
+  const auto emptied = std::ranges::find(calls, m_table + ".undo", &DiskCall::name);
+  const std::string subfile = m_table + ".B.subfile";
+  EXPECT_NE(std::find_if(calls.begin(), emptied,
+                         [&](const DiskCall& call) { return call.name == subfile; }),
+            emptied);
+  EXPECT_FALSE(FindUnsynced({calls.begin(), emptied}).contains(subfile));
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
