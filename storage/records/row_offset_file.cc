@@ -45,8 +45,8 @@ constexpr int64_t kMaxBitmapSize = kMaxBlocks / 4;
 constexpr int32_t kMaxBlocksAtOnce = 64;
 // So many blocks between others come alone, as a rule all that there ever are.
 constexpr int32_t kMaxSingleBlocks = 8;
-// A block without rows is a hole, which takes no space on the disk. But whoever reads all rows
-// reads it too, and a program that copies the file may fill it.
+// A block without rows takes no space on the disk until a row comes next to it. But whoever reads
+// all rows reads it too, and a program that copies the file may fill it.
 constexpr int64_t kMaxBlocksForEachWithRows = 32;
 
 bool IsAllZeros(std::span<const uint8_t> bytes) {

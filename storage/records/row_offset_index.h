@@ -74,7 +74,7 @@ class RowOffsetIndex {
   static constexpr int32_t kNoBlock = BitSet::kNone;
   // Random look-ups in a table of a million rows find every block in memory.
   static constexpr int32_t kCacheSlots = 1024;
-  static constexpr int64_t kStretchSize = 256 * 1024;
+  static constexpr int64_t kStretchSize = kSmallestPageSize;
 
   struct CachedBlock {
     int32_t number = kNoBlock;
