@@ -53,7 +53,10 @@ HRESULT StandardDatafile::SetLoadOnlyMode(bool on, bool* fieldSetWasDirty) {
   RETURN_IF_FAILED(scope.OpenAndBegin());
   RETURN_IF_FAILED(Indexes().SetLoadOnlyMode(on));
   m_loadOnlyMode = on;
-  if (Companion() != nullptr) Companion()->SetLoadOnlyMode(on);
+  StandardDatafile* companion = Companion();
+  // In a mode that the table has left, the companion would refuse changes. Its rows can be found
+  // without its indexes.
+  if (companion != nullptr && FAILED(companion->SetLoadOnlyMode(on))) companion->ForgetIndexes();
   return SaveHeaderIfDirty();
 }
 

@@ -286,6 +286,25 @@ TEST_F(DeltaTrackerTest, LoadOnlyModeHindersNeitherUndoNorMerge) {
   EXPECT_THAT(From(25), ElementsAre(1, 5));
 }
 
+// Else it would stay in the mode, and refuse changes of the keys that it has.
+TEST_F(DeltaTrackerTest, AFailedBuildOfTheCompanionsIndexesEndsItsLoadOnlyModeToo) {
+  Update(1, 90);
+  ASSERT_EQ(m_table->SetLoadOnlyMode(true), S_OK);
+  // A folder that is in the way of the new index file.
+  std::filesystem::path obstacle;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code error;
+    const auto path = read_symlink(file.path(), error);
+    if (path.extension() != ".kvttable" || path == m_folder.Narrow("t.kvttable")) continue;
+    obstacle = path.parent_path() / (path.stem().string() + ".ByNumber.atx.new");
+  }
+  ASSERT_TRUE(create_directories(obstacle / "x"));
+  EXPECT_EQ(m_table->SetLoadOnlyMode(false), S_OK);
+  remove_all(obstacle);
+  Update(1, 95);
+  EXPECT_THAT(From(25), ElementsAre(1, 3));
+}
+
 TEST_F(DeltaTrackerTest, SideTablesAreNotTracked) {
   Datafile* side = nullptr;
   ASSERT_EQ(m_catalog.CreateTable(u"FRAS_BLK_t", MakeTableFields({}), &side), S_OK);
