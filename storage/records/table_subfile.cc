@@ -146,24 +146,6 @@ void TableSubfile::SetOrdersWrites(bool on) {
   m_offsets.SetOrdersWrites(on);
 }
 
-void TableSubfile::SetMayBeTorn(bool on, int64_t syncedSize) {
-  m_mayBeTorn = on;
-  m_syncedSize = syncedSize;
-  m_offsets.SetMayBeTorn(on);
-}
-
-bool TableSubfile::SetHasEmptyRecords(bool on) {
-  const bool isNew = std::exchange(m_hasEmptyRecords, on) != on;
-  return !isNew || !m_mayBeTorn || Refresh();
-}
-
-bool TableSubfile::MayBeTorn(int32_t objectId) {
-  int64_t position = 0;
-  if (!m_mayBeTorn || !m_offsets.GetRecordPosition(objectId, &position)) return false;
-  const bool isThere = position != 0;
-  return isThere && (position >= m_syncedSize || m_offsets.CanTearInPowerCut(objectId));
-}
-
 bool TableSubfile::Touch() { return TouchFile(GetDescriptor()) || Fail(kFileWriteFailed); }
 
 bool TableSubfile::Load() {

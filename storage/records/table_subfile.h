@@ -208,6 +208,12 @@ class TableSubfile {
     int32_t length = 0;
   };
   enum class Probe { kLive, kDeleted, kDamaged, kUnreadable };
+  struct RowEntry {
+    int64_t position = 0;
+    int32_t objectId = 0;
+    // Whether a power cut can leave the halves of two entries. Only looked up when there was one.
+    bool canBeTorn = false;
+  };
 
   // table_subfile.cc: the files as a whole, and reading.
   Path OffsetFilePath() const;
@@ -232,14 +238,15 @@ class TableSubfile {
   bool MarkAsChanging();
   bool DeriveHeader();
   bool Repair();
-  bool DropLostRows();
   bool HoldBackGaps();
-  bool Revive(const Record& record);
-  bool IsLost(const Record& record, FileExtent* written);
-  bool HideLostRows();
-  template <class Visit>
-  bool VisitEntries(Visit visit);
+  bool VisitEntries(const std::function<bool(const RowEntry&)>& visit);
   bool UpgradeVersion2();
+
+  // table_subfile_power_cuts.cc: the rows that a power cut has taken.
+  bool HideLostRows();
+  bool IsLost(const Record& record, FileExtent* written);
+  bool DropLostRows();
+  bool Revive(const Record& record);
 
   // table_subfile_write.cc: where records go.
   bool Fits(int64_t position, size_t dataSize) const;
