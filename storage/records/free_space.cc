@@ -267,6 +267,13 @@ bool FreeSpace::HasLostMuch() const {
          GetUnlistedSize() - m_heldBackSize > MuchSpace();
 }
 
+// This writer may be refused the lock on closing, and so may the next ones. They would take what is
+// not blank off the list, lose it again, and append their records.
+void FreeSpace::ForgetList() {
+  m_list->Clear();
+  m_wantedSize = kMaxSpaceHeldBack / 2;
+}
+
 // What is held back, by anybody, or lost. Rather too little, and 0 while the list is not open.
 double FreeSpace::GetUnlistedSize() const {
   if (!m_list || !m_list->IsSound()) return 0;

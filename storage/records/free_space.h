@@ -69,7 +69,8 @@ class FreeSpace {
   // first tells at once when that need not be opened.
   bool CanHaveLostMuch() const { return m_header.freeSpace > MuchSpace(); }
   bool HasLostMuch() const;
-  void ForgetList() { m_list->Clear(); }
+  // For who has found lost space, and with it all that was listed, and holds that back now.
+  void ForgetList();
 
   // The same in one step, where no entry on the disk leads to the space or comes to lead there
   // before the new record is on the disk.

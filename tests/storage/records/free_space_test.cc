@@ -51,6 +51,8 @@ struct Usage {
   int32_t changeCount;
   int rounds;
   bool staysOpen = false;
+  // Somebody reads at every closing, so that no space is given back there.
+  bool isRefusedTheLock = false;
 };
 
 TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
@@ -65,6 +67,13 @@ TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
       {"deleted and inserted in turn", 1000, 2000, 6000, 0, 30},
       {"the same under one lock", 5000, 50, 150, 0, 60, /*staysOpen=*/true},
       {"updates under one lock", 2000, 50, 3000, 2000, 50, /*staysOpen=*/true},
+      {.name = "closings that are refused the lock",
+       .rowCount = 20,
+       .shortest = 500'000,
+       .longest = 1'000'000,
+       .changeCount = 6,
+       .rounds = 80,
+       .isRefusedTheLock = true},
   };
   for (const Usage& usage : kUsages) {
     SCOPED_TRACE(usage.name);
@@ -89,11 +98,18 @@ TEST_F(FreeSpaceTest, FilesSettleHoweverTheTableIsUsed) {
       int64_t size = 0;
       for (const auto& [id, data] : m_rows) size += std::ssize(data);
       longestRows = std::max(longestRows, size);
-      if (!usage.staysOpen || round == 0) Reopen();
+      if (usage.isRefusedTheLock) {
+        ASSERT_TRUE(m_table.Sync());
+        m_table.Close();
+        ASSERT_TRUE(m_table.Open(eReadWrite) && m_table.FindLostSpace());
+      } else if (!usage.staysOpen || round == 0) {
+        Reopen();
+      }
     }
     ASSERT_TRUE(m_table.WriteHeaders());
-    // Within a session, less than 4 MB of freed space is not worth the waits for the disk.
-    EXPECT_LT(GetFileSize(), 3 * longestRows + (usage.staysOpen ? 4 << 20 : 0));
+    // Less than 4 MB of freed space is not worth the waits for the disk, but on closing.
+    const bool isKeptWaiting = usage.staysOpen || usage.isRefusedTheLock;
+    EXPECT_LT(GetFileSize(), 3 * longestRows + (isKeptWaiting ? 4 << 20 : 0));
     EXPECT_TRUE(ReadRows(m_table) == m_rows);
   }
 }
