@@ -96,6 +96,9 @@ const char16_t* StandardText(HRESULT code) {
   return row != std::end(kErrorDescriptionTable) ? row->text : nullptr;
 }
 
+// Made while the program starts: the first failure to report may be that there is no memory.
+[[maybe_unused]] const VymErrorManager& g_manager = VymErrorManager::Global();
+
 thread_local int t_silencers = 0;
 thread_local uint64_t t_recordCount = 0;
 
