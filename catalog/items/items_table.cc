@@ -263,7 +263,13 @@ HRESULT KVTItemsTableManager::UpdateDocumentation(TextView tableName,
                                                   std::string_view documentation) {
   Row changes(kColumnCount);
   changes[kDocumentation] = ValueOrNull(XmlStringToByteVariant(documentation));
-  return UpdateItem({kName, tableName, TypeList(kItemTypeAbstractTable)}, changes);
+  HRESULT updated = E_FAIL;
+  const HRESULT unlocked = WithWriteLock([&] {
+    updated = UpdateItem({kName, tableName, TypeList(kItemTypeAbstractTable)}, changes);
+    return updated;
+  });
+  // Giving the lock back writes as well. A failure of that does not take the text back.
+  return SUCCEEDED(updated) ? updated : unlocked;
 }
 
 HRESULT KVTItemsTableManager::DeleteItemByPath(TextView path, const GUID& type) {

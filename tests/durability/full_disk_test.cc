@@ -13,6 +13,7 @@
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
 #include "tests/support/scratch_folder.h"
+#include "xml/stored_definition.h"
 
 namespace tabrinx {
 namespace {
@@ -99,6 +100,25 @@ void CloseFiveRows(TableUser& user, Model* model) {
   ASSERT_EQ(user.Create({}, 16), S_OK);
   for (int32_t key = 1; key <= 5; ++key) ASSERT_TRUE(user.Perform({kInsert, key}, model));
   ASSERT_TRUE(user.Perform({kClose}, model));
+}
+
+// To give the lock back writes as well, and a failure of that takes no change back.
+TEST(FullDiskTest, ADocumentationIsStoredExactlyWhenTheCallSucceeds) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide("test.kvt"))};
+  ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+  for (int64_t failing = 1, made = 1; failing <= made; ++failing) {
+    const std::string text = "<d>" + std::to_string(failing) + "</d>";
+    InjectFault(Fault::kOneError, failing);
+    const HRESULT result = catalog.GetItems().UpdateDocumentation(u"Roads", text);
+    made = CountedCalls();
+    InjectFault(Fault::kNone);
+    CatalogItem item;
+    std::string stored;
+    ASSERT_EQ(catalog.GetItems().FindItemByName(u"Roads", kItemTypeTable, &item), S_OK);
+    ByteVariantToXmlString(item.documentation, &stored);
+    EXPECT_EQ(stored == text, SUCCEEDED(result)) << "call " << failing;
+  }
 }
 
 TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
