@@ -5,6 +5,7 @@
 #include "api/values/conversions.h"
 #include "api/vault/dataset_names.h"
 #include "api/vault/dataset_queries.h"
+#include "catalog/datasets/dataset_change.h"
 #include "catalog/datasets/extended_catalog.h"
 #include "catalog/items/item_types.h"
 #include "system/objects/error_manager.h"
@@ -85,8 +86,12 @@ int Cartovault::Rename(const std::wstring& path, const std::wstring& datasetType
 
 int Cartovault::Move(const std::wstring& path, const std::wstring& newParentPath) {
   return WhenSetup(m_session, path, [&](const Session& session) {
-    RETURN_IF_FAILED(CheckIsFeatureClass(session.Catalog(), DatasetPath(path)));
-    return session.Catalog().MoveDataset(DatasetPath(path), DatasetPath(newParentPath));
+    ExtendedCatalog& catalog = session.Catalog();
+    // An earlier move may be unfinished, and its item is then still to be given the path.
+    return ChangeDatasets(&catalog, [&](DatasetChange&) {
+      RETURN_IF_FAILED(CheckIsFeatureClass(catalog, DatasetPath(path)));
+      return catalog.MoveDataset(DatasetPath(path), DatasetPath(newParentPath));
+    });
   });
 }
 

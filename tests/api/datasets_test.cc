@@ -1,5 +1,9 @@
 // Creating, finding, renaming, moving and deleting datasets.
+#include "catalog/datasets/change_note.h"
+#include "catalog/datasets/extended_catalog.h"
+#include "catalog/items/item_types.h"
 #include "catalog/locks/lock_manager.h"
+#include "platform/unicode.h"
 #include "tests/api/sample_datasets.h"
 #include "tests/api/shape_samples.h"
 #include "tests/api/vault_fixture.h"
@@ -115,6 +119,23 @@ TEST_F(DatasetsTest, APathMayLackItsFirstBackslash) {
   EXPECT_THAT(Children(L"Ways"), ElementsAre(L"\\Ways\\Streets"));
   EXPECT_EQ(m_vault.Delete(L"Ways", L"Feature Dataset"), kOk);
   EXPECT_THAT(Children(L"\\"), ElementsAre(L"\\Owners"));
+}
+
+// A failure after its deciding step leaves the item under the old path, with a note of that.
+TEST_F(DatasetsTest, AMoveThatIsUnfinishedIsNotInTheWayOfTheNext) {
+  const tabrinx::Path folder(tabrinx::FromUtf8(m_vaultFolder.string()));
+  tabrinx::ExtendedCatalog catalog(folder);
+  tabrinx::CatalogItem item;
+  ASSERT_EQ(catalog.Open(), kOk);
+  ASSERT_EQ(catalog.GetItems().FindItemByPath(u"\\Transport\\Roads", tabrinx::kItemTypeFeatureClass,
+                                              &item),
+            kOk);
+  item.path = u"\\Roads";
+  ASSERT_EQ(catalog.GetItems().UpdateFoundItem(item), kOk);
+  ASSERT_EQ(WriteNote(folder, {item.uuid}), kOk);
+
+  EXPECT_EQ(m_vault.Move(L"\\Transport\\Roads", L"\\"), kOk);
+  EXPECT_THAT(Children(L"\\"), Contains(L"\\Roads"));
 }
 
 TEST_F(DatasetsTest, BadArgumentsChangeNothing) {
