@@ -1,6 +1,7 @@
 #include "xml/schema/validator.h"
 
 #include <libxml/xmlschemas.h>
+#include <libxml/xmlschemastypes.h>
 
 #include <algorithm>
 #include <memory>
@@ -13,6 +14,7 @@
 #include "xml/schema/embedded_texts.h"
 #include "xml/stored_definition.h"
 #include "xml/tree/copy.h"
+#include "xml/tree/memory_watch.h"
 #include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
@@ -55,27 +57,51 @@ class OffenceRecorder {
   std::vector<std::pair<xmlNode*, xmlNode*>> m_hidden;
 };
 
+// libxml2 makes the types of XML Schema once for the process, and would go on for ever without one
+// that it had no memory for. Of some it does not even tell.
+void MakeBuiltinTypes() {
+  const MemoryWatch watch;
+  xmlSchemaInitTypes();
+  const auto exists = [](const char* name) {
+    return xmlSchemaGetPredefinedType(ToXmlChars(name), ToXmlChars(kXsNamespace)) != nullptr;
+  };
+  constexpr const char* kUsed[] = {"anyType", "base64Binary", "boolean", "double", "int", "string"};
+  if (!watch.HasLacked() && std::ranges::all_of(kUsed, exists)) return;
+  xmlSchemaCleanupTypes();
+  throw std::bad_alloc();
+}
+
 // Neither the schema nor its document, to which it points, is ever freed: another thread may still
 // be validating while the process ends.
 xmlSchema* CompileSchema() {
+  // A lack of memory can end the process here, so there must be plenty.
+  constexpr size_t kPlenty = 4 << 20;
+  ::operator delete(::operator new(kPlenty));
+  MakeBuiltinTypes();
   ParsedXmlDocument document(kDefinitionsSchema);
+  const MemoryWatch watch;
   const std::unique_ptr<xmlSchemaParserCtxt, void (*)(xmlSchemaParserCtxt*)> parser(
       CheckAllocated(xmlSchemaNewDocParserCtxt(document.GetDocument())), xmlSchemaFreeParserCtxt);
   OffenceRecorder recorder;
   xmlSchemaSetParserStructuredErrors(parser.get(), OffenceRecorder::Record, &recorder);
-  xmlSchema* schema = xmlSchemaParse(parser.get());
+  std::unique_ptr<xmlSchema, void (*)(xmlSchema*)> schema(xmlSchemaParse(parser.get()),
+                                                          xmlSchemaFree);
+  watch.Check();
   if (schema == nullptr) throw XmlException(kErrXmlParse, "Unable to parse schema");
   document.Release();
-  return schema;
+  return schema.release();
 }
 
 bool MatchesSchema(xmlDoc* document) {
   static xmlSchema* const schema = CompileSchema();
+  const MemoryWatch watch;
   const std::unique_ptr<xmlSchemaValidCtxt, void (*)(xmlSchemaValidCtxt*)> validator(
       CheckAllocated(xmlSchemaNewValidCtxt(schema)), xmlSchemaFreeValidCtxt);
   OffenceRecorder recorder;
   xmlSchemaSetValidStructuredErrors(validator.get(), OffenceRecorder::Record, &recorder);
-  return xmlSchemaValidateDoc(validator.get(), document) == 0;
+  const int result = xmlSchemaValidateDoc(validator.get(), document);
+  watch.Check();
+  return result == 0;
 }
 
 // The library itself gives out indexes, and tables without an item, with a root in no namespace.

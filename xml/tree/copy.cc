@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "xml/namespaces.h"
+#include "xml/tree/memory_watch.h"
 #include "xml/tree/nodes.h"
 
 namespace tabrinx {
@@ -72,7 +73,9 @@ class Copier {
 }  // namespace
 
 void CopyContent(xmlNode* source, xmlNode* target) {
+  const MemoryWatch watch;
   Copier().CopyChildren(source, target);
+  watch.Check();
   RemoveIndentation(target);
 }
 
@@ -81,7 +84,9 @@ ParsedXmlDocument CopyDocument(xmlNode* root) {
   const std::string name(FromXmlChars(root->name));
   xmlNode* copy = CreateRootElement(document.GetDocument(), name.c_str());
   DeclareQarvNamespaces(copy);
+  const MemoryWatch watch;
   Copier().FillElement(root, copy);
+  watch.Check();
   RemoveIndentation(copy);
   return document;
 }

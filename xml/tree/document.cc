@@ -12,6 +12,7 @@
 
 #include "system/result_codes.h"
 #include "xml/exception.h"
+#include "xml/tree/memory_watch.h"
 #include "xml/tree/nodes.h"
 
 namespace tabrinx {
@@ -34,13 +35,22 @@ struct FirstFault {
   }
 
   char text[200] = {};
+  bool isLackOfMemory = false;
 };
 
 // Without this some messages would be printed whatever the options, such as that about a repeated
 // xml:id.
 void NoteParserError(void* context, xmlError* error) {
-  if (error->level < XML_ERR_ERROR || error->message == nullptr) return;
-  FirstFault::Note(static_cast<xmlParserCtxt*>(context), error->line, error->message);
+  if (error->level < XML_ERR_ERROR) return;
+  auto* parser = static_cast<xmlParserCtxt*>(context);
+  // Without memory there is no message either.
+  const std::string_view message = error->message != nullptr ? error->message : "No memory";
+  FirstFault& fault = *static_cast<FirstFault*>(parser->_private);
+  if (fault.text[0] != '\0') return;
+  // Of a text of more than 10 MB, too, the parser says that it has no memory, because it is huge.
+  const bool isHuge = message.find("huge") != message.npos;
+  fault.isLackOfMemory = error->message == nullptr || (error->code == XML_ERR_NO_MEMORY && !isHuge);
+  FirstFault::Note(parser, error->line, message);
 }
 
 void NoteRefusal(xmlParserCtxt* parser, std::string_view message) {
@@ -99,22 +109,6 @@ struct TextReader {
   std::string_view rest;
 };
 
-// The converters of encodings know no parser, and print their faults unless the thread has a
-// handler.
-class QuietConverters {
- public:
-  QuietConverters() {
-    xmlSetStructuredErrorFunc(nullptr, [](void*, xmlError*) {});
-  }
-  QuietConverters(const QuietConverters&) = delete;
-  QuietConverters& operator=(const QuietConverters&) = delete;
-  ~QuietConverters() { xmlSetStructuredErrorFunc(m_context, m_handler); }
-
- private:
-  const xmlStructuredErrorFunc m_handler = xmlStructuredError;
-  void* const m_context = xmlStructuredErrorContext;
-};
-
 }  // namespace
 
 void InitializeXmlLibraries() {
@@ -133,6 +127,15 @@ ParsedXmlDocument::ParsedXmlDocument() {
 ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding) {
   InitializeXmlLibraries();
   if (xml.empty() || xml.size() > std::numeric_limits<int>::max()) return;
+  Parse(xml, encoding);
+  // When libxml2 has no memory for a name, it only says that there is none, and a sound definition
+  // would count as damaged. A text with a fault has it again.
+  if (m_document == nullptr) Parse(xml, encoding);
+}
+
+void ParsedXmlDocument::Parse(std::string_view xml, const char* encoding) {
+  // Also for the converters of encodings, which know no parser.
+  const MemoryWatch watch;
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       CheckAllocated(xmlNewParserCtxt()), xmlFreeParserCtxt);
   FirstFault fault;
@@ -140,7 +143,6 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding)
   parser->sax->internalSubset = RefuseDoctype;
   parser->sax->startElementNs = StartElement;
   parser->sax->serror = NoteParserError;
-  const QuietConverters quiet;
   const int options = kParserOptions | (encoding != nullptr ? XML_PARSE_IGNORE_ENC : 0);
   // Told the encoding, the parser would take the byte order mark for text.
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
@@ -150,6 +152,8 @@ ParsedXmlDocument::ParsedXmlDocument(std::string_view xml, const char* encoding)
   TextReader reader{parser.get(), xml};
   m_document.reset(xmlCtxtReadIO(parser.get(), TextReader::Read, /*ioclose=*/nullptr, &reader,
                                  kBaseUrl, encoding, options));
+  watch.Check();
+  if (fault.isLackOfMemory) throw std::bad_alloc();
   if (!parser->nsWellFormed) m_document.reset();
   if (m_document == nullptr) m_fault = fault.text;
 }
@@ -163,11 +167,14 @@ xmlNode* ParsedXmlDocument::RequireRoot(XmlSource source) const {
 }
 
 std::string ParsedXmlDocument::Save() const {
+  const MemoryWatch watch;
   const std::unique_ptr<xmlBuffer, void (*)(xmlBuffer*)> buffer(CheckAllocated(xmlBufferCreate()),
                                                                 xmlBufferFree);
   xmlSaveCtxt* saver = CheckAllocated(xmlSaveToBuffer(buffer.get(), "UTF-8", XML_SAVE_FORMAT));
   const bool saved = xmlSaveDoc(saver, m_document.get()) >= 0;
-  if (xmlSaveClose(saver) < 0 || !saved) throw XmlException(E_FAIL, "Cannot save xml document");
+  const bool closed = xmlSaveClose(saver) >= 0;
+  watch.Check();
+  if (!saved || !closed) throw XmlException(E_FAIL, "Cannot save xml document");
   return std::string(FromXmlChars(xmlBufferContent(buffer.get())));
 }
 

@@ -45,6 +45,8 @@ class ParsedXmlDocument {
  private:
   ParsedXmlDocument(std::string_view xml, const char* encoding);
 
+  void Parse(std::string_view xml, const char* encoding);
+
   std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> m_document{nullptr, xmlFreeDoc};
   std::string m_fault;  // The first that the parser met.
 };

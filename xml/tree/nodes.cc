@@ -6,10 +6,12 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <utility>
 
 #include "platform/number_text.h"
 #include "system/result_codes.h"
 #include "xml/namespaces.h"
+#include "xml/tree/memory_watch.h"
 
 namespace tabrinx {
 namespace {
@@ -36,14 +38,19 @@ xmlNode* NewElement(const xmlNode* relative, const char* name, std::string_view 
   LooseNode element(
       CheckAllocated(xmlNewDocNode(relative->doc, relative->ns, ToXmlChars(name), nullptr)),
       xmlFreeNode);
+  CheckAllocated(element->name);
   SetElementText(element.get(), text);
   return element.release();
 }
 
 void DeclareNamespaces(xmlNode* element, const char* schemaPrefix) {
-  CheckAllocated(xmlNewNs(element, ToXmlChars(kSchemaNamespace103), ToXmlChars(schemaPrefix)));
-  CheckAllocated(xmlNewNs(element, ToXmlChars(kXsiNamespace), ToXmlChars("xsi")));
-  CheckAllocated(xmlNewNs(element, ToXmlChars(kXsNamespace), ToXmlChars("xs")));
+  for (const auto& [uri, prefix] : {std::pair{kSchemaNamespace103, schemaPrefix},
+                                    {kXsiNamespace, "xsi"},
+                                    {kXsNamespace, "xs"}}) {
+    const xmlNs* ns = CheckAllocated(xmlNewNs(element, ToXmlChars(uri), ToXmlChars(prefix)));
+    CheckAllocated(ns->href);
+    CheckAllocated(ns->prefix);
+  }
 }
 
 std::u16string NumberToText(double number) {
@@ -139,6 +146,7 @@ std::string GetAttributeText(const xmlAttr* attribute) {
 xmlNode* CreateRootElement(xmlDoc* document, const char* name) {
   xmlNode* root = CheckAllocated(xmlNewDocNode(document, nullptr, ToXmlChars(name), nullptr));
   xmlFreeNode(xmlDocSetRootElement(document, root));
+  CheckAllocated(root->name);
   return root;
 }
 
@@ -180,12 +188,13 @@ xmlNode* InsertElementAfter(xmlNode* previous, const char* name) {
 }
 
 void SetElementText(xmlNode* element, std::string_view text) {
-  xmlNode* child = nullptr;
+  LooseNode child(nullptr, xmlFreeNode);
   if (!text.empty()) {
-    child = CheckAllocated(xmlNewDocText(element->doc, ToXmlChars(CheckText(text).c_str())));
+    child.reset(xmlNewDocText(element->doc, ToXmlChars(CheckText(text).c_str())));
+    CheckAllocated(CheckAllocated(child.get())->content);
   }
   xmlNodeSetContent(element, nullptr);
-  if (child != nullptr) xmlAddChild(element, child);
+  if (child != nullptr) xmlAddChild(element, child.release());
 }
 
 void RenameElement(xmlNode* element, const char* name) {
@@ -199,7 +208,10 @@ void RemoveElement(xmlNode* element) {
 }
 
 void SetAttribute(xmlNode* element, const char* name, std::string_view value) {
+  // Without memory for its prefix, the name would be taken for one that has none.
+  const MemoryWatch watch;
   CheckAllocated(xmlSetProp(element, ToXmlChars(name), ToXmlChars(CheckText(value).c_str())));
+  watch.Check();
 }
 
 void SetSiblingContent(xmlNode* node, const std::string& name, std::string_view content) {

@@ -9,6 +9,7 @@
 #include <libxml/tree.h>
 
 #include <cstdint>
+#include <new>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,10 +27,11 @@ inline std::string_view FromXmlChars(const xmlChar* text) {
   return text != nullptr ? reinterpret_cast<const char*>(text) : "";
 }
 
-// For the result of a libxml2 call that fails only for want of memory.
+// For the result of a libxml2 call that fails only for want of memory, and for its parts: libxml2
+// also returns a node when it has had no memory for the name or the text.
 template <class T>
 T* CheckAllocated(T* pointer) {
-  if (pointer == nullptr) throw XMLImplementation::XmlException(E_OUTOFMEMORY, "Out of memory");
+  if (pointer == nullptr) throw std::bad_alloc();
   return pointer;
 }
 

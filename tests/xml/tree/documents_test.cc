@@ -112,6 +112,8 @@ TEST(XmlReadingTest, BrokenAndHostileTextsAreRefusedInSilence) {
       std::string("\xFF\xFE<\0a\0>\0\0\xD8<\0/\0a\0>\0", 18),
       std::string("\0\0\0<\0\0\0a\xFF\xFF\xFF\xFF", 12),
       "<a xml:id='1'><b xml:id='1'></a>",
+      "<a>" + std::string(10'000'001, 'x') + "</a>",
+      "<a b='&amp;" + std::string(10'000'001, 'x') + "'/>",
       "<!DOCTYPE a><a/>",
       "<!DOCTYPE a [<!ENTITY e 'x'>]><a>&e;</a>",
       "<!DOCTYPE a [<!ENTITY e SYSTEM '" + folder.Narrow("secret") + "'>]><a>&e;</a>"};
