@@ -10,6 +10,7 @@
 #include "xml/schema/embedded_texts.h"
 #include "xml/stored_definition.h"
 #include "xml/tree/document.h"
+#include "xml/tree/memory_watch.h"
 #include "xml/tree/nodes.h"
 
 namespace tabrinx::XMLImplementation {
@@ -27,41 +28,43 @@ constexpr std::pair<std::string_view, std::string_view> kStoredTypeNames[] = {
   throw XmlException(E_FAIL, "Unable to transform data element xml to data element info xml");
 }
 
-// It is never freed: another thread may still be using it while the process ends.
-xsltStylesheet* CompileStylesheet() {
-  ParsedXmlDocument document(kInfoFormStylesheet);
-  xsltStylesheet* stylesheet = xsltParseStylesheetDoc(document.GetDocument());
-  if (stylesheet == nullptr) ThrowTransformFailure();
-  document.Release();
-  return stylesheet;
-}
-
-// Else libxslt writes to standard error.
-void IgnoreMessage(void*, const char*, ...) {}
+// libxslt says only here that it has left out a part.
+void NoteMessage(void* hasFailed, const char*, ...) { *static_cast<bool*>(hasFailed) = true; }
 
 std::string ApplyStylesheet(xmlDoc* document) {
-  static xsltStylesheet* const stylesheet = CompileStylesheet();
+  ParsedXmlDocument text(kInfoFormStylesheet);
+  const MemoryWatch watch;
+  const std::unique_ptr<xsltStylesheet, void (*)(xsltStylesheet*)> stylesheet(
+      CheckAllocated(xsltParseStylesheetDoc(text.GetDocument())), xsltFreeStylesheet);
+  text.Release();
   const std::unique_ptr<xsltTransformContext, void (*)(xsltTransformContext*)> context(
-      CheckAllocated(xsltNewTransformContext(stylesheet, document)), xsltFreeTransformContext);
-  xsltSetTransformErrorFunc(context.get(), nullptr, IgnoreMessage);
+      CheckAllocated(xsltNewTransformContext(stylesheet.get(), document)),
+      xsltFreeTransformContext);
+  bool hasFailed = false;
+  xsltSetTransformErrorFunc(context.get(), &hasFailed, NoteMessage);
   const std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> result(
-      xsltApplyStylesheetUser(stylesheet, document, /*params=*/nullptr, /*output=*/nullptr,
+      xsltApplyStylesheetUser(stylesheet.get(), document, /*params=*/nullptr, /*output=*/nullptr,
                               /*profile=*/nullptr, context.get()),
       xmlFreeDoc);
-  if (result == nullptr) ThrowTransformFailure();
+  watch.Check();
+  if (hasFailed || result == nullptr) ThrowTransformFailure();
 
-  xmlChar* text = nullptr;
+  xmlChar* converted = nullptr;
   int length = 0;
-  const int saved = xsltSaveResultToString(&text, &length, result.get(), stylesheet);
-  const std::unique_ptr<void, xmlFreeFunc> owner(text, xmlFree);
-  if (saved < 0 || text == nullptr) ThrowTransformFailure();
-  return std::string(FromXmlChars(text));
+  const int saved = xsltSaveResultToString(&converted, &length, result.get(), stylesheet.get());
+  const std::unique_ptr<void, xmlFreeFunc> owner(converted, xmlFree);
+  watch.Check();
+  if (saved < 0 || converted == nullptr) ThrowTransformFailure();
+  return std::string(FromXmlChars(converted));
 }
 
 }  // namespace
 
 std::string DataElementToInfoTransform(xmlDoc* document) {
+  // When libxslt has no memory for a part of the stylesheet or of the result, it can leave that out
+  // and tell nobody. So no stylesheet is kept, and only what comes out twice counts.
   std::string text = ApplyStylesheet(document);
+  if (text != ApplyStylesheet(document)) throw std::bad_alloc();
   for (const auto& [given, stored] : kStoredTypeNames) text = ReplaceAll(given, stored, text);
   return ConvertQarvToTypensPrefix(text);
 }
