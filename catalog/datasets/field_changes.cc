@@ -110,9 +110,11 @@ HRESULT AlterDescribedField(const FieldChange& at, const ParsedXmlDocument& give
 
   // Settle cannot tell the old domain, so a kill between the two writes leaves the new one.
   return at.change.Run({at.item->uuid}, [&] {
-    RETURN_IF_FAILED(at.catalog.StoreDefinitionByName(at.item->name, definition));
-    RETURN_IF_FAILED(at.change.SyncItemTables());
-    const HRESULT result = Guarded([&] { return StoreAlteredField(at.table, context); });
+    const HRESULT result = Guarded([&] {
+      RETURN_IF_FAILED(at.catalog.StoreDefinitionByName(at.item->name, definition));
+      RETURN_IF_FAILED(at.change.SyncItemTables());
+      return StoreAlteredField(at.table, context);
+    });
     if (FAILED(result)) at.catalog.StoreDefinitionByName(at.item->name, oldDefinition);
     return result;
   });

@@ -121,6 +121,29 @@ TEST(FullDiskTest, ADocumentationIsStoredExactlyWhenTheCallSucceeds) {
   }
 }
 
+TEST(FullDiskTest, AFieldThatCannotBeAlteredKeepsItsDescription) {
+  const ScratchFolder folder;
+  ExtendedCatalog catalog{Path(folder.Wide("test.kvt"))};
+  ASSERT_EQ(CreateSampleWorkspace(catalog), S_OK);
+  const auto definition = [&] {
+    CatalogItem item;
+    EXPECT_EQ(catalog.GetItems().FindItemByName(u"Roads", kItemTypeTable, &item), S_OK);
+    return DefinitionOf(item);
+  };
+  for (int64_t failing = 1, made = 1; failing <= made; ++failing) {
+    const std::string before = definition();
+    const std::string change = FieldXml({"Kind", "B", "Sort" + std::to_string(failing)});
+    const HRESULT result = WithTable(catalog, u"Roads", [&](Datafile* table) {
+      InjectFault(Fault::kOneError, failing);
+      const HRESULT altered = catalog.AlterField(table, change);
+      made = CountedCalls();
+      InjectFault(Fault::kNone);
+      return altered;
+    });
+    EXPECT_EQ(definition() == before, FAILED(result)) << "call " << failing;
+  }
+}
+
 TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
   const ScratchFolder folder;
   TableUser user{Path(folder.Wide())};
