@@ -28,13 +28,11 @@ constexpr std::pair<std::string_view, std::string_view> kStoredTypeNames[] = {
   throw XmlException(E_FAIL, "Unable to transform data element xml to data element info xml");
 }
 
-// libxslt says only here that it has left out a part.
-void NoteMessage(void* hasFailed, const char*, ...) { *static_cast<bool*>(hasFailed) = true; }
-
 std::string ApplyStylesheet(xsltStylesheet* stylesheet, xmlDoc* document) {
   const MemoryWatch watch;
   const std::unique_ptr<xsltTransformContext, void (*)(xsltTransformContext*)> context(
       CheckAllocated(xsltNewTransformContext(stylesheet, document)), xsltFreeTransformContext);
+  // libxslt says only here that it has left out a part.
   bool hasFailed = false;
   xsltSetTransformErrorFunc(context.get(), &hasFailed, NoteMessage);
   const std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> result(

@@ -84,9 +84,17 @@ xmlSchema* CompileSchema() {
       CheckAllocated(xmlSchemaNewDocParserCtxt(document.GetDocument())), xmlSchemaFreeParserCtxt);
   OffenceRecorder recorder;
   xmlSchemaSetParserStructuredErrors(parser.get(), OffenceRecorder::Record, &recorder);
+  // Of an automaton that it has no memory for, libxml2 only prints that it is missing. The schema
+  // would refuse all elements of that type.
+  const xmlGenericErrorFunc printer = xmlGenericError;
+  void* const printerContext = xmlGenericErrorContext;
+  bool hasPrinted = false;
+  xmlSetGenericErrorFunc(&hasPrinted, NoteMessage);
   std::unique_ptr<xmlSchema, void (*)(xmlSchema*)> schema(xmlSchemaParse(parser.get()),
                                                           xmlSchemaFree);
+  xmlSetGenericErrorFunc(printerContext, printer);
   watch.Check();
+  if (hasPrinted) throw std::bad_alloc();
   if (schema == nullptr) throw XmlException(kErrXmlParse, "Unable to parse schema");
   document.Release();
   return schema.release();

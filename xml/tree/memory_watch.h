@@ -34,4 +34,10 @@ class MemoryWatch {
   bool m_hasLacked = false;
 };
 
+// A handler for the failures that libxml2 and libxslt tell of in plain messages alone. Its context
+// is a bool, which becomes true.
+inline void NoteMessage(void* wasCalled, const char*, ...) {
+  *static_cast<bool*>(wasCalled) = true;
+}
+
 }  // namespace tabrinx
