@@ -856,8 +856,8 @@ class TABRINX_EXPORT Table {
   // off builds them anew. For loading many rows. The mode is the table's: it holds for all threads
   // of this process, and any of them can end it.
   //
-  // Every failure is a kFailure. If another process uses the table, a record has kLockConflict. When
-  // the indexes cannot be built, the mode goes on.
+  // Every failure is a kFailure. If another process uses the table, a record has kLockConflict.
+  // When the indexes cannot be built, the mode goes on.
   //
   // A feature class that was made without grid sizes gets its spatial index only when this mode
   // ends, never from Insert alone. To index one that is filled already, switch it on and off.
