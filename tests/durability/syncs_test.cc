@@ -402,23 +402,21 @@ TEST_F(SyncsTest, WithoutANoteTheDataFileIsLongerBeforeARowGoesAndNeverAsLongAsB
 
 TEST_F(SyncsTest, NobodyBuildsAnIndexUntilThereIsANote) {
   AllowNote(m_table, false);
+  const auto perform = [&](std::initializer_list<Step> steps) {
+    for (const Step& step : steps) EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
+  };
   const std::vector<DiskCall> calls = Record([&] {
-    for (const Step& step : std::initializer_list<Step>{{kInsert, 4},
-                                                        {kDeleteBySql, 1},
-                                                        {kUpdate, 3, 1},
-                                                        {kAddField, 2},
-                                                        {kRenameField, 1},
-                                                        {kCompact},
-                                                        {kLoadOnlyOn},
-                                                        {kInsert, 5}}) {
-      EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
-    }
+    perform({{kInsert, 4},
+             {kDeleteBySql, 1},
+             {kUpdate, 3, 1},
+             {kAddField, 2},
+             {kRenameField, 1},
+             {kCompact}});
     // Who asks for indexes hears that there are none.
-    EXPECT_NE(m_user.Run({kLoadOnlyOff}, m_model), S_OK);
     EXPECT_NE(m_user.Run({kCreateIndex}, m_model), S_OK);
-    for (const Step& step : std::initializer_list<Step>{{kDelete, 5}, {kTruncate}, {kInsert, 6}}) {
-      EXPECT_TRUE(m_user.Perform(step, &m_model)) << step.kind;
-    }
+    perform({{kLoadOnlyOn}, {kInsert, 5}});
+    EXPECT_NE(m_user.Run({kLoadOnlyOff}, m_model), S_OK);
+    perform({{kDelete, 5}, {kTruncate}, {kInsert, 6}});
   });
   for (const DiskCall& call : calls) {
     EXPECT_FALSE(call.name.ends_with(".atx.new") || call.name.ends_with(".spx.new")) << call.name;
@@ -426,7 +424,7 @@ TEST_F(SyncsTest, NobodyBuildsAnIndexUntilThereIsANote) {
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/false), "");
 
   AllowNote(m_table, true);
-  Perform({{kInsert, 7}});
+  perform({{kLoadOnlyOff}, {kInsert, 7}});
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
