@@ -520,6 +520,10 @@ std::vector<RowScript> MakeRowScripts() {
     steps.insert(steps.end(), {{kClose}, {kDelete, 42}, {kUpdate, 43, 1, 100}, {kClose}});
     return steps;
   };
+  const std::vector<Step> writer = {
+      {kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}};
+  const std::vector<Step> otherWriter = {
+      {kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}};
   // The ids of the lost rows are not given out again.
   const std::vector<Step> afterLoss = {
       {kInsert, 61, 1, 90}, {kUpdate, 7, 1, 170}, {kInsert, 62},         {kClose},
@@ -601,9 +605,11 @@ std::vector<RowScript> MakeRowScripts() {
        .steps = killedUnderLock,
        .initialRows = 1000,
        .holdsLock = true},
-      {.name = "rows of two writers",
-       .steps = {{kInsertAtKey, 41, 0, 50}, {kUpdate, 3, 1, 400}, {kInsertAtKey, 43}},
-       .othersSteps = {{kInsertAtKey, 42, 0, 50}, {kUpdate, 4, 1, 400}, {kDelete, 5}}},
+      {.name = "rows of two writers", .steps = writer, .othersSteps = otherWriter},
+      {.name = "rows of two writers out of line",
+       .steps = writer,
+       .othersSteps = otherWriter,
+       .keyword = u"GEOMETRY_AND_BLOB_OUTOFLINE"},
       {.name = "rows beside space of another writer", .steps = holder, .othersSteps = finder},
       {.name = "rows in freed space, without a note", .steps = reuse, .hasNoNote = true},
       {.name = "rows without a note",
