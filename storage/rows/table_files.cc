@@ -9,6 +9,7 @@
 #include "storage/datafile.h"
 #include "system/files/directory_cursor.h"
 #include "system/files/file.h"
+#include "system/files/replace_file.h"
 #include "system/objects/error_manager.h"
 
 namespace tabrinx {
@@ -253,11 +254,23 @@ HRESULT TableFiles::PutBack() {
   return S_OK;
 }
 
+// A TableSubfile that has once failed to sync fails for good, and so would all later changes. Here
+// the next attempt writes the records again.
+HRESULT TableFiles::SyncByName() {
+  const auto isSynced = [](const auto& file) {
+    const Path& path = file->GetPath();
+    return File::SyncContents(path) && File::SyncContents(RowOffsetIndex::PathFor(path));
+  };
+  const Path& rowFile = Main().GetPath();
+  if (std::ranges::all_of(m_files, isSynced) && SyncName(rowFile) == S_OK) return S_OK;
+  return ReportFileFailure(File::MapLastError(), rowFile);
+}
+
 HRESULT TableFiles::ApplyUndo() {
   if (m_undo.Pending().objectId == 0) return S_OK;
   RETURN_IF_FAILED(PutBack());
   // The row may have been closed since. A power cut must not leave it half changed after all.
-  RETURN_IF_FAILED(ForEachFile(&TableSubfile::Sync));
+  RETURN_IF_FAILED(SyncByName());
   if (!m_undo.Clear()) return ReportWriteFailure(m_undo);
   // If the row has gone, its id can come again.
   return SyncUndo();

@@ -119,6 +119,7 @@ class TableFiles {
   HRESULT ForEachFile(bool (TableSubfile::*step)());
   HRESULT DropRemains();
   bool LoadUndo() { return m_undo.Load(m_files, m_mayBeTorn); }
+  HRESULT SyncByName();
   HRESULT SyncUndo();
   std::vector<std::u16string> FindLeftovers() const;
 

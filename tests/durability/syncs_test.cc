@@ -312,6 +312,21 @@ TEST_F(SyncsTest, ClosingLeavesARowThatAnotherHasHalfChangedToTheNextChange) {
             emptied);
   EXPECT_FALSE(FindUnsynced({calls.begin(), emptied}).contains(subfile));
   EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
+
+  // Whatever fails meanwhile, the next change gets past it.
+  for (int32_t call = 1, made = 1; call <= made; ++call) {
+    m_user.Run({kClose}, m_model);
+    std::ofstream(undoFile, std::ios::binary) << undo + before;
+    ASSERT_EQ(m_user.Open(), S_OK);
+    const Step update = {kUpdate, 1, call, 20};
+    InjectFault(Fault::kOneError, call);
+    const HRESULT result = m_user.Run(update, m_model);
+    made = static_cast<int32_t>(CountedCalls());
+    InjectFault(Fault::kNone);
+    if (SUCCEEDED(result)) m_model.Apply(update);
+    ASSERT_TRUE(m_user.Perform({kUpdate, 1, call, 30}, &m_model)) << "call " << call;
+  }
+  EXPECT_EQ(m_user.FindDifference(m_model, /*needsIndexes=*/true), "");
 }
 
 TEST_F(SyncsTest, RowsOfThoseWhoHaveClosedTheTableCountAsSyncedWhileOthersWrite) {
