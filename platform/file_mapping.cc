@@ -19,9 +19,10 @@ bool FileMapping::Map(int descriptor, int64_t offset, int64_t length) {
   return true;
 }
 
-bool FileMapping::Populate() {
+bool FileMapping::Populate(int64_t offset, int64_t length) {
+  const int64_t begin = offset - offset % sysconf(_SC_PAGESIZE);
   // Kernels before 5.14 answer EINVAL, and fault the pages in one by one.
-  return madvise(m_address, m_end - m_begin, MADV_POPULATE_WRITE) == 0 || errno == EINVAL;
+  return madvise(At(begin), offset + length - begin, MADV_POPULATE_WRITE) == 0 || errno == EINVAL;
 }
 
 void FileMapping::Unmap() {

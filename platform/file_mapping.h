@@ -20,9 +20,10 @@ class FileMapping {
 
   // Replaces the present mapping. False, with nothing mapped, when the system refuses.
   bool Map(int descriptor, int64_t offset, int64_t length);
-  // Makes all mapped pages writable in one step, which is faster than a fault for each. False when
-  // one of them would have raised a signal.
-  bool Populate();
+  // Makes mapped pages writable in one step, which is faster than a fault for each. False when one
+  // of them would have raised a signal: the system can keep several pages as one, which then lacks
+  // disk space if any of them does.
+  bool Populate(int64_t offset, int64_t length);
   void Unmap();
 
   bool Covers(int64_t offset, int64_t length) const {

@@ -55,7 +55,7 @@ bool MapReserved(File& file, int64_t position, int64_t length, FileMapping* mapp
   mapping->Unmap();
   if (!file.Reserve(position, length)) return false;
   if (!mapping->Map(file.GetDescriptor(), position, length)) return false;
-  if (mapping->Populate()) return true;
+  if (mapping->Populate(position, length)) return true;
   mapping->Unmap();
   return false;
 }

@@ -219,38 +219,33 @@ void RowOffsetIndex::StopMapping() {
 }
 
 // Gives disk space to the holes that a copying program may have left where the entry is to be
-// stored. The whole file may be a hole, and much longer than the disk. What is appended while the
-// file is mapped has its space already.
+// stored. The whole file may be a hole, and much longer than the disk. Then maps it, with room to
+// grow, if the system can do that. What is appended while it is mapped has its space already.
 bool RowOffsetIndex::FillStretch(int64_t place) {
   const int64_t begin = StretchOf(place) * kStretchSize;
-  // The eight bytes can reach into the next stretch.
-  const int64_t end = std::min<int64_t>(begin + kStretchSize + sizeof(uint64_t), m_fileSize);
-  return Check(m_file.Reserve(begin, end - begin));
-}
-
-// Maps the whole file, with room to grow, and notes that the stretch has its disk space.
-bool RowOffsetIndex::MapStretch(int64_t place) {
-  if (!m_mapping.Covers(place, sizeof(uint64_t))) {
-    const int64_t length = 2 * m_fileSize;
+  // The eight bytes can reach into the next page, which then needs all of its blocks, too. Those
+  // can be shorter than a page.
+  const int64_t length = std::min(2 * kStretchSize, m_fileSize - begin);
+  if (!Check(m_file.Reserve(begin, length))) return false;
+  if (!m_mapping.Covers(begin, length)) {
+    const int64_t mappedLength = 2 * m_fileSize;
     // First, since memory can run out.
-    m_filledStretches.assign(StretchOf(length) + 1, false);
-    if (!m_mapping.Map(m_file.GetDescriptor(), 0, length)) return false;
+    m_filledStretches.assign(StretchOf(mappedLength) + 1, false);
+    if (!m_mapping.Map(m_file.GetDescriptor(), 0, mappedLength)) return true;
   }
+  if (!m_mapping.Populate(begin, length)) return Fail(kFileDiskFull);
   m_filledStretches[StretchOf(place)] = true;
   return true;
 }
 
 bool RowOffsetIndex::StoreEntry(int64_t place, int64_t position) {
-  // The bitmap follows the last entry, so the eight bytes are always there.
-  bool mapped = m_mapping.Covers(place, sizeof(uint64_t)) && m_filledStretches[StretchOf(place)];
   const bool canTear = !IsWrittenAtomically(place, m_offsetWidth);
-  if (!mapped && (++m_entryWrites > kWritesBeforeMapping || canTear)) {
-    const bool reserved = FillStretch(place);
-    if (!reserved && canTear) return false;
-    mapped = reserved && MapStretch(place);
-    if (!mapped) m_entryWrites = 0;
+  if (!IsMapped(place) && (++m_entryWrites > kWritesBeforeMapping || canTear)) {
+    // The disk can be full after the first of two pages, which would leave halves of two positions.
+    if (!FillStretch(place) && canTear) return false;
+    if (!IsMapped(place)) m_entryWrites = 0;
   }
-  if (mapped) {
+  if (IsMapped(place)) {
     StoreMappedEntry(m_mapping.At(place), m_offsetWidth, position);
     return true;
   }

@@ -114,8 +114,11 @@ class RowOffsetIndex {
   bool CanTearInPowerCut(int32_t objectId) const;
   bool StoreEntry(int64_t place, int64_t position);
   static size_t StretchOf(int64_t place) { return place / kStretchSize; }
+  // The bitmap follows the last entry, so the eight bytes are always there.
+  bool IsMapped(int64_t place) const {
+    return m_mapping.Covers(place, sizeof(uint64_t)) && m_filledStretches[StretchOf(place)];
+  }
   bool FillStretch(int64_t place);
-  bool MapStretch(int64_t place);
   void StopMapping();
 
   // row_offset_file.cc: the header, the bitmap and the places of the blocks.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -47,6 +48,11 @@ class RecordTableTest : public ::testing::Test {
   void Remove(int32_t id) {
     ASSERT_TRUE(m_table.DeleteRecord(id));
     m_rows.erase(id);
+  }
+  // The data file is longer than its header says.
+  void LeaveAsAfterAKill() const {
+    const std::string file = m_folder.Narrow(kData);
+    std::filesystem::resize_file(file, std::filesystem::file_size(file) + 1);
   }
   int64_t PositionOf(int32_t id) {
     int64_t position = 0;

@@ -1,9 +1,15 @@
 #include "storage/records/table_subfile.h"
 
+#include <dlfcn.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -21,6 +27,31 @@ using ::testing::ElementsAre;
 
 constexpr const char* kOffsets = "a1.kvttablx";
 constexpr size_t kBlockSize = 5 * 1024;
+
+// Where the ranges of row-offset files end that were to get their disk space.
+std::vector<int64_t> g_reservedEnds;
+// Whether the system finds none for mapped pages, although it was reserved.
+bool g_pagesLackSpace = false;
+
+}  // namespace
+
+extern "C" int posix_fallocate(int descriptor, off_t offset, off_t length) {
+  const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+  if (file.filename() == kOffsets) g_reservedEnds.push_back(offset + length);
+  static const auto real =
+      reinterpret_cast<decltype(&posix_fallocate)>(dlsym(RTLD_NEXT, "posix_fallocate"));
+  return real(descriptor, offset, length);
+}
+
+extern "C" int madvise(void* address, size_t length, int advice) noexcept {
+  if (g_pagesLackSpace && advice == MADV_POPULATE_WRITE) {
+    errno = EFAULT;
+    return -1;
+  }
+  return static_cast<int>(syscall(SYS_madvise, address, length, advice));
+}
+
+namespace {
 
 std::vector<int32_t> Words(const Bytes& bytes, size_t offset, size_t count) {
   std::vector<int32_t> words;
@@ -419,6 +450,17 @@ TEST_F(TableSubfileTest, ReadersWriteNothingAfterAKillAndTheNextWriterRepairs) {
   ExpectRowsOnDisk();
 }
 
+// More than are looked at in one go.
+TEST_F(TableSubfileTest, AfterAKillEachOfManyRowsCountsOnce) {
+  constexpr int32_t kCount = (1 << 18) + 1;
+  const Bytes record = Filled(4, 1);
+  for (int32_t id = 1; id <= kCount; ++id) ASSERT_TRUE(m_table.WriteNewRecord(id, record));
+  m_table.Close();
+  LeaveAsAfterAKill();
+  ASSERT_TRUE(m_table.Open(eReadOnly));
+  EXPECT_EQ(m_table.GetRowCount(), kCount);
+}
+
 // Each takes the list of free space along.
 TEST_F(TableSubfileTest, KilledWritersLeaveSpaceThatIsUsedAgain) {
   constexpr int32_t kRows = 500;
@@ -451,8 +493,7 @@ TEST_F(TableSubfileTest, SpaceThatSomebodyElseHoldsBackIsNotTakenForAKilledWrite
   }
   ASSERT_TRUE(other.Sync());
 
-  // As a killed writer leaves it.
-  std::filesystem::resize_file(m_folder.Narrow(kData), Load(kData).size() + 1);
+  LeaveAsAfterAKill();
   ASSERT_TRUE(m_table.Refresh());
   Put(100, Filled(51, 100));
   ASSERT_TRUE(GiveSpaceBack());
@@ -513,8 +554,12 @@ TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
 
     m_rows = rows;
     ASSERT_TRUE(m_table.Open(eReadWrite));
+    g_reservedEnds.clear();
     Put(kInTwoPages, Filled(100, 2));
     for (int32_t id = 1; id <= 100; ++id) Put(id, Filled(4, 3));
+    // Where the blocks of the disk are shorter than a page, a page could otherwise lack some.
+    for (const int64_t end : g_reservedEnds) EXPECT_EQ(end % 4096, 0);
+    EXPECT_FALSE(g_reservedEnds.empty());
     m_table.Close();
     ExpectRowsOnDisk();
     struct stat status;
@@ -522,6 +567,20 @@ TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
     EXPECT_GT(status.st_size, int64_t{kBlocks} * kBlockSize);
     EXPECT_LT(status.st_blocks * 512, 1 << 20);
   }
+}
+
+// To write the second of them could fail when the first has been written.
+TEST_F(TableSubfileTest, AnEntryInTwoPagesStaysWhereThoseLackSpace) {
+  constexpr int32_t kInTwoPages = 1636;
+  for (const int32_t id : {kInTwoPages, 1}) Put(id, Filled(4, 1));
+  m_table.Close();
+  ASSERT_TRUE(m_table.Open(eReadWrite));
+  g_pagesLackSpace = true;
+  EXPECT_FALSE(m_table.UpdateRecord(kInTwoPages, Filled(100, 2)));
+  EXPECT_EQ(m_table.GetLastError(), kFileDiskFull);
+  g_pagesLackSpace = false;
+  m_table.Close();
+  ExpectRowsOnDisk();
 }
 
 TEST_F(TableSubfileTest, CompactingMakesNoLongFileOfOneRecordUnderManyIds) {
