@@ -258,12 +258,13 @@ bool FreeSpace::HoldsManyBlocks() const { return std::ssize(m_heldBack) >= kMaxB
 
 int64_t FreeSpace::MuchSpace() const { return std::max(m_header.fileSize / 4, kMinSpaceHeldBack); }
 
-bool FreeSpace::HasLostMuch() const {
+bool FreeSpace::HasLostMuch(bool afterKill) const {
   // To look for it takes a visit to every row, and can be in vain each time: where there are more
-  // gaps than can be held back, say. So it must not take much longer than the changes have.
+  // gaps than can be held back, say. So it must not take much longer than the changes have. But
+  // writers who are always killed get no further than the look before their first change.
   constexpr int64_t kMaxRowsForEach = 10'000;
   const int64_t changeCount = std::max<int64_t>(std::ssize(m_heldBack), 1);
-  return m_header.rowCount <= kMaxRowsForEach * changeCount &&
+  return (afterKill || m_header.rowCount <= kMaxRowsForEach * changeCount) &&
          GetUnlistedSize() - m_heldBackSize > MuchSpace();
 }
 

@@ -68,7 +68,7 @@ class FreeSpace {
   // Whether a good part of the file is free, and neither held back nor listed. Needs the list; the
   // first tells at once when that need not be opened.
   bool CanHaveLostMuch() const { return m_header.freeSpace > MuchSpace(); }
-  bool HasLostMuch() const;
+  bool HasLostMuch(bool afterKill) const;
   // For who has found lost space, and with it all that was listed, and holds that back now.
   void ForgetList();
 

@@ -86,10 +86,10 @@ class TableSubfile {
   // back when the table is closed is lost until FindLostSpace() or a compaction.
   bool HoldsSpaceBack() const { return m_space.HoldsBack(); }
   // Holds back what others have lost when they died or were refused the lock, if that is much and
-  // the table is small or this object has changed enough rows to be worth a look at all. Waits for
-  // the disk only then. Only under the write lock, and while no other writer has the table open: he
-  // may be holding back the same space.
-  bool FindLostSpace();
+  // the table is small, a writer was killed, or this object has changed enough rows to be worth a
+  // look at all. Waits for the disk only then. Only under the write lock, and while no other writer
+  // has the table open: he may be holding back the same space.
+  bool FindLostSpace(bool afterKill = false);
   // Together these give their space back for new ones. Both need the write lock, the first comes
   // after a Sync(), and the second after a SyncDataFile().
   bool MarkHeldBack();

@@ -185,10 +185,10 @@ bool TableSubfile::HoldBackGaps() {
   return result == S_OK;
 }
 
-bool TableSubfile::FindLostSpace() {
+bool TableSubfile::FindLostSpace(bool afterKill) {
   if (!m_space.CanHaveLostMuch()) return true;
   if (!BeginChange()) return false;
-  if (!m_space.HasLostMuch()) return true;
+  if (!m_space.HasLostMuch(afterKill)) return true;
   if (!MarkAsChanging()) return false;
   // A killed writer may have given some of it up, with nobody waiting for his entries.
   if (!m_records.Flush()) return FailInDataFile();

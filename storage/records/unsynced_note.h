@@ -54,6 +54,8 @@ class UnsyncedNote {
   HRESULT ReportFailure() const { return ReportFileError(m_file.GetErrorCode(), m_file.GetName()); }
   // Whether no other writer is alive. Holds for as long as the files are locked.
   bool IsOnlyWriter() const { return m_isJoined && !m_file.IsOpenElsewhere(); }
+  // Those for whom nobody has synced the files yet. 0 while any other writer is alive.
+  uint32_t CountKilledWriters();
   // Join for one who has been told of a power cut, has repaired the files and has synced them, all
   // under their write lock.
   Answer AfterRepair(std::span<const Path> files);
@@ -85,7 +87,6 @@ class UnsyncedNote {
   Answer JoinUnless(bool powerCut, std::span<const Path> files);
   Answer Enter(bool unlessPowerCut, std::span<const Path> files, uint32_t* flags);
   bool PutOnDisk(uint32_t flags);
-  uint32_t CountKilledWriters();
 
   Path m_model;
   File m_file;

@@ -122,7 +122,12 @@ HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
 
 HRESULT TableFiles::GiveUpCounts() { return ForEachFile(&TableSubfile::GiveUpCounts); }
 
-HRESULT TableFiles::FindLostSpace() { return ForEachFile(&TableSubfile::FindLostSpace); }
+HRESULT TableFiles::FindLostSpace(bool afterKill) {
+  for (const auto& file : m_files) {
+    if (!file->FindLostSpace(afterKill)) return ReportWriteFailure(*file);
+  }
+  return S_OK;
+}
 
 HRESULT TableFiles::MarkHeldBack() { return ForEachFile(&TableSubfile::MarkHeldBack); }
 
@@ -132,9 +137,9 @@ HRESULT TableFiles::SyncDataFiles() { return ForEachFile(&TableSubfile::SyncData
 
 HRESULT TableFiles::SyncFreeLists() { return ForEachFile(&TableSubfile::SyncFreeList); }
 
-// An update that was cut short stays so, as after a kill, and the next change takes it back. But
-// what the undo file holds for no row has to go: once the repair is done it could count, and the id
-// of a lost row can come again.
+// An update that was cut short stays so, as after a kill, and the next insertion or update takes it
+// back. But what the undo file holds for no row has to go: once the repair is done it could count,
+// and the id of a lost row can come again.
 HRESULT TableFiles::Repair() {
   RETURN_IF_FAILED(ForEachFile(&TableSubfile::StoreDerivedCounts));
   if (!LoadUndo()) return ReportFileFailure(kFileReadFailed, m_undo.GetName());

@@ -57,7 +57,7 @@ class TableFiles {
   // Whether a power cut can have harmed any record of the row.
   bool MayBeTorn(int32_t objectId) const;
   HRESULT GiveUpCounts();
-  HRESULT FindLostSpace();
+  HRESULT FindLostSpace(bool afterKill);
   HRESULT MarkHeldBack();
   HRESULT ListHeldBack();
   HRESULT SyncDataFiles();

@@ -227,7 +227,8 @@ HRESULT StandardDatafile::WriteScope::BeginWriting() {
   // Due twice: before the first change, since writers who are always killed never close the table,
   // and on closing, which begins to write once more.
   if (!m_table.m_changedSinceOpen && m_table.m_note.IsOnlyWriter()) {
-    RETURN_IF_FAILED(m_table.m_files.FindLostSpace());
+    const bool afterKill = m_table.m_note.CountKilledWriters() > 0;
+    RETURN_IF_FAILED(m_table.m_files.FindLostSpace(afterKill));
   }
   m_table.m_isWriting = m_table.m_changedSinceOpen = true;
   return S_OK;

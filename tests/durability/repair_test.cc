@@ -753,16 +753,26 @@ TEST_F(PowerCutTest, AnUpdateThatWasCutShortKeepsNobodyFromDeletingRowsFromAFull
 TEST_F(PowerCutTest, WritersKilledBetweenTwoChangesMakeTheFileNoLongerForEver) {
   constexpr int32_t kSize = 100'000;
   Create(u"");
-  for (int32_t round = 1; round <= 12; ++round) {
+  {
+    // With so many, it takes a kill to be worth a look at all.
+    TableUser user{Path(m_folder.Wide())};
+    ASSERT_EQ(user.Open(), S_OK);
+    TableLockHolder lock(&user.GetCatalog(), TableUser::kTable, LockKind::kWrite);
+    ASSERT_EQ(lock.Acquire(), S_OK);
+    for (int32_t key = 100; key <= 10'100; ++key) {
+      ASSERT_TRUE(user.Perform({kInsert, key}, &m_model));
+    }
+  }
+  for (int32_t round = 1; round <= 24; ++round) {
     std::vector<Step> steps;
-    for (int32_t i = 0; i < 35; ++i) steps.push_back({kUpdate, 1 + i % 4, round, kSize + i});
+    for (int32_t i = 0; i < 9; ++i) steps.push_back({kUpdate, 1 + i % 4, round, kSize + i});
     KillAfter([&](TableUser& user) {
       return std::ranges::all_of(steps,
                                  [&](const Step& step) { return user.Perform(step, &m_model); });
     });
     for (const Step& step : steps) m_model.Apply(step);
   }
-  // Twice what one of them frees, and the rows.
+  // Nobody looks for it before 4 MB are lost.
   EXPECT_LT(std::filesystem::file_size(m_rowFile), 80 * kSize);
   TableUser user{Path(m_folder.Wide())};
   ASSERT_EQ(user.Open(), S_OK);
