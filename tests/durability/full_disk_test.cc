@@ -12,6 +12,7 @@
 #include "tests/catalog/dataset_fixture.h"
 #include "tests/durability/system_faults.h"
 #include "tests/durability/table_user.h"
+#include "tests/support/file_bytes.h"
 #include "tests/support/scratch_folder.h"
 #include "xml/stored_definition.h"
 
@@ -159,6 +160,32 @@ TEST(FullDiskTest, RowsCanBeDeletedWhereThereIsNoRoomForANote) {
   InjectFault(Fault::kNone);
   EXPECT_TRUE(user.Perform({kUpdate, 4, 1}, &model));
   EXPECT_EQ(user.FindDifference(model, /*needsIndexes=*/true), "");
+}
+
+// The blob is shorter already when the value of the added field finds no room. To put the old blob
+// back takes room, too.
+TEST(FullDiskTest, ARowThatCannotBePutBackAtOnceReadsAsBefore) {
+  constexpr int32_t kKey = 499;  // The added value has as many bytes.
+  const ScratchFolder folder;
+  TableUser user{Path(folder.Wide())};
+  Model model;
+  ASSERT_EQ(user.Create(u"BLOB_OUTOFLINE", 16), S_OK);
+  for (const Step& step : {Step{kInsertAtKey, kKey}, {kUpdate, kKey, 1, 9000}, {kAddField, 1}}) {
+    ASSERT_TRUE(user.Perform(step, &model));
+  }
+  for (int32_t i = 1; i <= 40; ++i) {
+    ASSERT_TRUE(user.Perform({kInsertAtKey, kKey + 500 * i}, &model));
+  }
+  {
+    // Enough for the copy of the old row. The file of the added field is longer already.
+    const FileSizeLimit limit(14'000);
+    EXPECT_FALSE(user.Perform({kUpdate, kKey, 2, 20}, &model));
+  }
+  TableUser other{Path(folder.Wide())};
+  ASSERT_EQ(other.Open(), S_OK);
+  for (TableUser* each : {&user, &other}) {
+    EXPECT_EQ(each->FindDifference(model, /*needsIndexes=*/false), "");
+  }
 }
 
 TEST(FullDiskTest, IndexesAreBuiltOnceThereIsRoomAlthoughTheLockIsHeld) {

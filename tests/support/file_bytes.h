@@ -45,12 +45,12 @@ class FileSizeLimit {
   rlimit m_before;
 };
 
-// While one lives, this process cannot open any more files.
+// While one lives, this process cannot open any more files, or only under descriptors below `end`.
 class NoDescriptors {
  public:
-  NoDescriptors() {
+  explicit NoDescriptors(rlim_t end = 0) {
     getrlimit(RLIMIT_NOFILE, &m_before);
-    const rlimit limit = {0, m_before.rlim_max};
+    const rlimit limit = {end, m_before.rlim_max};
     setrlimit(RLIMIT_NOFILE, &limit);
   }
   NoDescriptors(const NoDescriptors&) = delete;

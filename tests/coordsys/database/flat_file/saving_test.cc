@@ -70,8 +70,10 @@ TEST_F(Saving, StartUpOpensTheHomeFolderAndThenTheList) {
 
 // Otherwise the built-in definitions would answer for these codes until the process ends.
 TEST_F(Saving, AStartThatLackedMemoryOrDescriptorsIsMadeAgain) {
-  Write("gcs", "4326, Home, 6326, 8901, 9102\n");
-  Write("kx_objs.txt", "geogcs, 4269, Listed, 6326, 8901, 9102\n");
+  // Only a listing of the folder finds them under these names.
+  Write("GCS", "4326, Home, 6326, 8901, 9102\n");
+  Write("KX_OBJS.TXT", "geogcs, 4269, Listed, 6326, 8901, 9102\n");
+  Write("kx_syns.txt", "geogcs, Listed, Synonym, F\n");
   kx_objedit_home_set(m_folder.Narrow().c_str());
   setenv("KXDATABASE", ("objfile@" + m_folder.Narrow()).c_str(), 1);
   m_id = KX_ALL_DATABASES;
@@ -92,11 +94,17 @@ TEST_F(Saving, AStartThatLackedMemoryOrDescriptorsIsMadeAgain) {
   EXPECT_GT(failing, 10) << "the library's heap was not used";
 
   kx_database_term();
-  {
-    const NoDescriptors limit;
-    EXPECT_EQ(kx_database_count(), 0);
+  const int next = open("/", O_RDONLY);
+  close(next);
+  // With one descriptor, the synonyms are what cannot be opened.
+  for (const int end : {0, next + 1}) {
+    {
+      const NoDescriptors limit(end);
+      EXPECT_EQ(kx_database_count(), 0);
+    }
+    expectBoth();
+    kx_database_term();
   }
-  expectBoth();
 }
 
 TEST_F(Saving, RecordsAreReplacedAndRemovedByTheirKeys) {
