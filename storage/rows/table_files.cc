@@ -113,9 +113,9 @@ bool TableFiles::MayBeTorn(int32_t objectId) const {
   return std::ranges::any_of(m_files, [=](const auto& file) { return file->MayBeTorn(objectId); });
 }
 
-HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
+HRESULT TableFiles::ForEachFile(const std::function<bool(TableSubfile&)>& step) {
   for (const auto& file : m_files) {
-    if (!(*file.*step)()) return ReportWriteFailure(*file);
+    if (!step(*file)) return ReportWriteFailure(*file);
   }
   return S_OK;
 }
@@ -123,10 +123,7 @@ HRESULT TableFiles::ForEachFile(bool (TableSubfile::*step)()) {
 HRESULT TableFiles::GiveUpCounts() { return ForEachFile(&TableSubfile::GiveUpCounts); }
 
 HRESULT TableFiles::FindLostSpace(bool afterKill) {
-  for (const auto& file : m_files) {
-    if (!file->FindLostSpace(afterKill)) return ReportWriteFailure(*file);
-  }
-  return S_OK;
+  return ForEachFile([=](TableSubfile& file) { return file.FindLostSpace(afterKill); });
 }
 
 HRESULT TableFiles::MarkHeldBack() { return ForEachFile(&TableSubfile::MarkHeldBack); }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -116,7 +117,7 @@ class TableFiles {
   // delete others may be what makes room for this.
   HRESULT ApplyUndo();
   // Until `step` fails for one.
-  HRESULT ForEachFile(bool (TableSubfile::*step)());
+  HRESULT ForEachFile(const std::function<bool(TableSubfile&)>& step);
   HRESULT DropRemains();
   bool LoadUndo() { return m_undo.Load(m_files, m_mayBeTorn); }
   HRESULT SyncByName();

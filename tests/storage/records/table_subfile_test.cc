@@ -27,6 +27,8 @@ using ::testing::ElementsAre;
 
 constexpr const char* kOffsets = "a1.kvttablx";
 constexpr size_t kBlockSize = 5 * 1024;
+// Its entry lies in two pages.
+constexpr int32_t kIdInTwoPages = 1636;
 
 // Where the ranges of row-offset files end that were to get their disk space.
 std::vector<int64_t> g_reservedEnds;
@@ -532,9 +534,8 @@ TEST_F(TableSubfileTest, FindsTheStagedBitmapWhenTheNewBlockHasOverwrittenTheOld
 // An archive can hold a file of a gigabyte in a few bytes.
 TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
   constexpr int32_t kBlocks = 20000;
-  constexpr int32_t kInTwoPages = 1636;
   Put(1, Filled(4, 1));
-  Put(kInTwoPages, Filled(4, 1));
+  Put(kIdInTwoPages, Filled(4, 1));
   m_table.Close();
   const Rows rows = m_rows;
   const Bytes data = Load(kData);
@@ -555,7 +556,7 @@ TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
     m_rows = rows;
     ASSERT_TRUE(m_table.Open(eReadWrite));
     g_reservedEnds.clear();
-    Put(kInTwoPages, Filled(100, 2));
+    Put(kIdInTwoPages, Filled(100, 2));
     for (int32_t id = 1; id <= 100; ++id) Put(id, Filled(4, 3));
     // Where the blocks of the disk are shorter than a page, a page could otherwise lack some.
     for (const int64_t end : g_reservedEnds) EXPECT_EQ(end % 4096, 0);
@@ -571,12 +572,11 @@ TEST_F(TableSubfileTest, AChangeFillsNoHoleInTheRowOffsetFile) {
 
 // To write the second of them could fail when the first has been written.
 TEST_F(TableSubfileTest, AnEntryInTwoPagesStaysWhereThoseLackSpace) {
-  constexpr int32_t kInTwoPages = 1636;
-  for (const int32_t id : {kInTwoPages, 1}) Put(id, Filled(4, 1));
+  for (const int32_t id : {kIdInTwoPages, 1}) Put(id, Filled(4, 1));
   m_table.Close();
   ASSERT_TRUE(m_table.Open(eReadWrite));
   g_pagesLackSpace = true;
-  EXPECT_FALSE(m_table.UpdateRecord(kInTwoPages, Filled(100, 2)));
+  EXPECT_FALSE(m_table.UpdateRecord(kIdInTwoPages, Filled(100, 2)));
   EXPECT_EQ(m_table.GetLastError(), kFileDiskFull);
   g_pagesLackSpace = false;
   m_table.Close();
@@ -704,7 +704,6 @@ TEST_F(TableSubfileTest, APowerCutTakesNoRowThatWasOnTheDiskAndNoneComesBackAsAn
 
 // Whoever changed such a row would write over the other.
 TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecord) {
-  constexpr int32_t kIdInTwoPages = 1636;
   constexpr int32_t kOtherInTwoPages = 2455;
   // Could be a short record from its first byte on, and from byte 16 one that reaches further.
   const auto dataWith = [](int32_t id) {
@@ -752,7 +751,6 @@ TEST_F(TableSubfileTest, AnEntryWithTheHalvesOfTwoPositionsLeadsIntoNoOtherRecor
 }
 
 TEST_F(TableSubfileTest, APowerCutCostsNoRowOverWhichADamagedLengthReaches) {
-  constexpr int32_t kIdInTwoPages = 1636;
   for (const int32_t id : {1, 2, kIdInTwoPages, 3}) Put(id, Filled(20, id));
   const auto toThirdRow = static_cast<int32_t>(PositionOf(3) - PositionOf(1) - 4);
   m_table.Close();
@@ -811,7 +809,7 @@ TEST_F(TableSubfileTest, AnOlderRowOffsetFileBringsNoDeletedRowBack) {
   ASSERT_TRUE(GiveSpaceBack());
   m_table.Close();
   Save(kOffsets, older);
-  std::filesystem::resize_file(m_folder.Narrow(kData), Load(kData).size() + 1);
+  LeaveAsAfterAKill();
   ASSERT_TRUE(m_table.Open(eReadWrite));
   Put(4, Filled(10, 4));
   EXPECT_TRUE(ReadRows(m_table) == m_rows);
